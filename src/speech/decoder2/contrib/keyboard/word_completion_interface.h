@@ -1,0 +1,79 @@
+#ifndef SPEECH_DECODER2_CONTRIB_KEYBOARD_WORD_COMPLETION_INTERFACE_H_
+#define SPEECH_DECODER2_CONTRIB_KEYBOARD_WORD_COMPLETION_INTERFACE_H_
+
+#include <fst/expanded-fst.h>
+
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <utility>
+#include <vector>
+
+#include "speech/decoder2/backtrace.h"
+
+namespace fst {
+class CompositeLmFst;
+}  // namespace fst
+
+namespace speech_decoder {
+
+class RescoringComponents;
+
+// A step of a token's path, or one word of it.
+struct Segment {
+  int32_t ilabel = 0;
+  int32_t olabel = 0;
+  int32_t start_frame = 0;
+  int32_t end_frame = 0;
+  float input_cost = 0;
+  float graph_cost = 0;
+};
+
+// The best tokens of a running search, each with the decoder-graph state it is in.
+using BestTokens = std::vector<std::pair<Trace*, int32_t>>;
+
+namespace keyboard {
+
+class ComposedKeyboardDecoderGraph;
+class KeyboardFstDecoderParams;
+
+// The words of a path, the last of them completed.
+struct WordCompletion {
+  std::vector<Segment> path;
+  float input_cost = 0;
+  float graph_cost = 0;
+};
+
+// A key that may be typed next.
+struct NextKey {
+  int32_t label = 0;
+  float input_cost = 0;
+  float graph_cost = 0;
+};
+
+struct FramePredictions {
+  std::vector<WordCompletion> completions;
+  std::vector<NextKey> next_keys;
+};
+
+// Proposes whole words for what was typed so far.
+class WordCompletionPredictorInterface {
+ public:
+  virtual ~WordCompletionPredictorInterface() = default;
+  // False when the model lacks what completions need.
+  virtual bool IsValid() const = 0;
+  // `frame` is the last one searched. Fills the completions only.
+  virtual FramePredictions Predict(const BestTokens& tokens, int32_t frame) = 0;
+};
+
+// All arguments must outlive the predictor; the rescoring components and the extra FST may be null.
+using WordCompletionPredictorFactory =
+    std::function<std::unique_ptr<WordCompletionPredictorInterface>(
+        const KeyboardFstDecoderParams& params, const ComposedKeyboardDecoderGraph* graph,
+        const fst::Fst<fst::StdArc>& lexicon, const fst::CompositeLmFst& lm,
+        RescoringComponents* rescoring, const fst::ExpandedFst<fst::StdArc>* extra_fst)>;
+
+}  // namespace keyboard
+}  // namespace speech_decoder
+
+#endif  // SPEECH_DECODER2_CONTRIB_KEYBOARD_WORD_COMPLETION_INTERFACE_H_
