@@ -1,0 +1,89 @@
+#ifndef INPUTMETHOD_KEYBOARD_DECODER_FST_FST_KEYBOARD_DECODER_INTERFACE_H_
+#define INPUTMETHOD_KEYBOARD_DECODER_FST_FST_KEYBOARD_DECODER_INTERFACE_H_
+
+#include <fst/expanded-fst.h>
+#include <fst/symbol-table.h>
+
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <string>
+#include <string_view>
+
+#include "inputmethod/keyboard/decoder/fst/fst-decoder-result-interface.h"
+#include "inputmethod/keyboard/decoder/fst/multi-word-predictor-interface.h"
+#include "inputmethod/keyboard/decoder/fst/word-context-interface.h"
+#include "speech/decoder2/contrib/keyboard/rescoring_model.h"
+#include "speech/decoder2/contrib/keyboard/word_completion_interface.h"
+
+namespace speech_decoder {
+class FstSearchParams;
+}  // namespace speech_decoder
+
+namespace keyboard {
+namespace decoder {
+
+class DecoderDebugStatePerLocale;
+class FstDecoderPerfStats;
+class KeyboardLayout;
+class TouchPointRange;
+
+namespace fst {
+
+class FstModel;
+class SpatialModel;
+
+// Decodes touches with one keyboard model. Its owner calls it from one thread at a time.
+class FstKeyboardDecoderInterface {
+ public:
+  virtual ~FstKeyboardDecoderInterface() = default;
+
+  // Searches the touches, going on after the last decode where `incremental` allows it. `is_active`
+  // tells the decode of what is being typed from others. Null without `want_result`.
+  virtual std::unique_ptr<FstDecoderResultInterface> Decode(const TouchPointRange& range,
+                                                            WordContextInterface* context,
+                                                            bool incremental, bool is_active,
+                                                            bool want_result) = 0;
+
+  // What the touches searched last may become, extended by the predictor when both it and the
+  // context are given.
+  virtual speech_decoder::keyboard::FramePredictions GetCompletions(
+      MultiWordPredictorInterface* predictor, WordContextInterface* context,
+      const CompletionOptions& options) = 0;
+  virtual KeyPredictions GetNextKeys() = 0;
+
+  // False when the decoder cannot search with them. `reset` also makes new user words known.
+  virtual bool SetSearchParams(const speech_decoder::FstSearchParams& params, bool reset) = 0;
+
+  virtual int32_t NumFrames() const = 0;
+  virtual SpatialModel* spatial_model() const = 0;
+
+  // What a word kept as typed costs over the words of the model.
+  virtual void SetLiteralsStartPenalty(float penalty) = 0;
+  virtual float literals_start_penalty() const = 0;
+
+  // False, and the cost stays, when the word cannot start a sentence.
+  virtual bool GetUnigramCost(int32_t label, float* cost) const = 0;
+
+  virtual DecoderDebugStatePerLocale GetDebugState() const = 0;
+  virtual FstDecoderPerfStats GetPerformanceStats() const = 0;
+
+  // Makes a word likelier (`add`), or as likely as before.
+  virtual bool UpdateUnigram(int32_t label, std::string_view text, bool add) = 0;
+};
+
+// Null when the model cannot be decoded with. Everything but the rescoring model must outlive the
+// decoder; the extra FST and the rescoring model may be null.
+using FstKeyboardDecoderFactory = std::function<std::unique_ptr<FstKeyboardDecoderInterface>(
+    const speech_decoder::FstSearchParams& params, const FstModel& model,
+    const ::fst::SymbolTable* word_symbols, const ::fst::ExpandedFst<::fst::StdArc>* extra_lm,
+    const KeyboardLayout& layout, SpatialModel* spatial_model,
+    std::unique_ptr<speech_decoder::keyboard::RescoringModel> rescoring_model,
+    speech_decoder::keyboard::WordCompletionPredictorFactory completion_factory,
+    bool without_partial_selections)>;
+
+}  // namespace fst
+}  // namespace decoder
+}  // namespace keyboard
+
+#endif  // INPUTMETHOD_KEYBOARD_DECODER_FST_FST_KEYBOARD_DECODER_INTERFACE_H_
