@@ -1,0 +1,78 @@
+#ifndef TESTING_KEYBOARD_MODEL_H_
+#define TESTING_KEYBOARD_MODEL_H_
+
+#include <fst/const-fst.h>
+#include <fst/symbol-table.h>
+#include <fst/vector-fst.h>
+
+#include <cstdint>
+#include <memory>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "speech/portable/fst/compact_olabel_lookahead_fst.h"
+
+namespace fixtures {
+
+// How often a word was seen.
+struct WordCount {
+  std::string word;
+  double count = 0;
+};
+
+// How often a word followed another; `first` is "<S>" for the start of a sentence.
+struct PairCount {
+  std::string first;
+  std::string second;
+  double count = 0;
+};
+
+// A small English keyboard model in memory: a lexicon from key pairs to words, made for lookahead,
+// and a back-off bigram language model over the lexicon's word labels.
+struct KeyboardModel {
+  fst::SymbolTable key_symbols;   // "<eps>", "sil", "a" to "z"
+  fst::SymbolTable word_symbols;  // "<epsilon>", the words, "</S>", "<UNK>", "<S>"
+  std::shared_ptr<const speech::CompactOLabelLookAheadFst> lexicon;
+  std::shared_ptr<const fst::StdConstFst> lm;  // state 0: no history, state 1: "<S>"
+
+  int32_t Label(std::string_view word) const;  // -1 for an unknown word
+  std::string Word(int32_t label) const;
+};
+
+// Words with characters that no key types, and pairs with unknown words, are left out; so are words
+// and pairs without a positive count. Capitals are typed as small letters, "'" and "-" are skipped.
+KeyboardModel BuildKeyboardModel(const std::vector<WordCount>& words,
+                                 const std::vector<PairCount>& pairs);
+
+// The 18 words and 8 pairs that most tests need: "hello world", "good night" and their neighbours.
+const std::vector<WordCount>& SmallWordCounts();
+const std::vector<PairCount>& SmallPairCounts();
+
+// Made-up words whose counts fall as those of a language do, and pairs between them. The same
+// arguments always give the same model.
+void GenerateCounts(int num_words, int num_pairs, std::vector<WordCount>* words,
+                    std::vector<PairCount>* pairs);
+
+// Key labels: 0 for none, `kSilence` for the pause after a word, then one for each letter.
+inline constexpr int32_t kSilence = 10;
+inline constexpr int32_t kNumKeySymbols = 37;
+inline constexpr int32_t kWordEnd = 2;  // the special input label that ends a word without a key
+
+// The keys that type a word; empty when it cannot be typed.
+std::vector<int32_t> KeysOfWord(std::string_view word);
+// The lexicon's input label for `key` after `previous` (0: none).
+int32_t KeyPairLabel(int32_t previous, int32_t key);
+// The input labels of a word's keys, in order.
+std::vector<int32_t> KeyPairLabels(std::string_view word);
+
+// The steps of BuildKeyboardModel. Words are numbered from 1 in the order given.
+fst::StdVectorFst BuildLexicon(const std::vector<std::string>& words);
+// `labels` holds the label of each word; pairs with other words are left out.
+fst::StdVectorFst BuildBigramModel(const std::vector<WordCount>& words,
+                                   const std::vector<PairCount>& pairs,
+                                   const std::vector<int32_t>& labels);
+
+}  // namespace fixtures
+
+#endif  // TESTING_KEYBOARD_MODEL_H_

@@ -1,0 +1,67 @@
+#include "testing/keyboard-model.h"
+
+#include <fst/fstlib.h>
+#include <gtest/gtest.h>
+
+#include <chrono>
+#include <optional>
+
+namespace fixtures {
+namespace {
+
+// The cost of words typed without a slip, by composing with the whole model.
+std::optional<float> Cost(const KeyboardModel& model, const std::vector<std::string>& words) {
+  fst::StdVectorFst keys;
+  keys.AddState();
+  keys.SetStart(0);
+  const auto add = [&keys](int32_t label) {
+    const int next = keys.AddState();
+    keys.AddArc(next - 1, fst::StdArc(label, label, 0, next));
+  };
+  for (const std::string& word : words) {
+    for (int32_t label : KeyPairLabels(word)) add(label);
+    add(kWordEnd);
+  }
+  keys.SetFinal(keys.NumStates() - 1, 0);
+
+  fst::StdVectorFst typed, scored;
+  fst::Compose(keys, fst::StdVectorFst(*model.lexicon), &typed);
+  fst::ArcSort(&typed, fst::OLabelCompare<fst::StdArc>());
+  fst::Compose(typed, *model.lm, &scored);
+  const float cost = fst::ShortestDistance(scored).Value();
+  if (!(cost < 1e20f)) return std::nullopt;
+  return cost;
+}
+
+TEST(KeyboardModelTest, CostsFollowTheCounts) {
+  const KeyboardModel model = BuildKeyboardModel(SmallWordCounts(), SmallPairCounts());
+  const struct {
+    std::vector<std::string> words;
+    float cost;
+  } kCases[] = {
+      {{"hello"}, 1.183f},  // after the start of a sentence
+      {{"the"}, 4.255f},    // backs off
+      {{"good", "morning"}, 0.992f + 0.553f},
+      {{"good", "night"}, 0.992f + 0.981f},
+      {{"hello", "the"}, 1.183f + 4.518f},
+  };
+  for (const auto& c : kCases) {
+    EXPECT_NEAR(Cost(model, c.words).value_or(-1), c.cost, 0.002) << c.words[0];
+  }
+  EXPECT_EQ(Cost(model, {"helo"}), std::nullopt);
+  EXPECT_EQ(model.Word(model.Label("hello")), "hello");
+}
+
+TEST(KeyboardModelTest, BuildsFiftyThousandWordsWithinSeconds) {
+  std::vector<WordCount> words;
+  std::vector<PairCount> pairs;
+  GenerateCounts(50000, 100000, &words, &pairs);
+  const auto start = std::chrono::steady_clock::now();
+  const KeyboardModel model = BuildKeyboardModel(words, pairs);
+  EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(20));
+  EXPECT_EQ(model.lm->NumArcs(0), 50000);
+  EXPECT_GE(model.Label(words.back().word), 1);
+}
+
+}  // namespace
+}  // namespace fixtures
