@@ -27,7 +27,8 @@ class FstDecoderGraphBase {
   // False when the state is not final.
   virtual bool Final(int32_t state, float* weight) const = 0;
 
-  // The FST whose arcs the search walks.
+  // The FST whose arcs the search walks. Its arc iterators give plain arrays, which must stay where
+  // they are until the search is reset.
   virtual const F& fst() const = 0;
 };
 

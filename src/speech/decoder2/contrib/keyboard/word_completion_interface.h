@@ -6,10 +6,9 @@
 #include <cstdint>
 #include <functional>
 #include <memory>
-#include <utility>
 #include <vector>
 
-#include "speech/decoder2/backtrace.h"
+#include "speech/decoder2/fst_search_result.h"
 
 namespace fst {
 class CompositeLmFst;
@@ -18,19 +17,6 @@ class CompositeLmFst;
 namespace speech_decoder {
 
 class RescoringComponents;
-
-// A step of a token's path, or one word of it.
-struct Segment {
-  int32_t ilabel = 0;
-  int32_t olabel = 0;
-  int32_t start_frame = 0;
-  int32_t end_frame = 0;
-  float input_cost = 0;
-  float graph_cost = 0;
-};
-
-// The best tokens of a running search, each with the decoder-graph state it is in.
-using BestTokens = std::vector<std::pair<Trace*, int32_t>>;
 
 namespace keyboard {
 

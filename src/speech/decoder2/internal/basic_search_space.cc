@@ -1,0 +1,331 @@
+#include "speech/decoder2/internal/basic_search_space.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "base/logging.h"
+#include "speech/decoder2/fst_search_params.pb.h"
+#include "speech/decoder2/inspector.h"
+
+namespace speech_decoder {
+namespace {
+
+bool CheaperTrace(const BestTokens::value_type& a, const BestTokens::value_type& b) {
+  return a.first->cost < b.first->cost;
+}
+
+}  // namespace
+
+util::Status BasicSearchSpace::Initialize(const FstSearchParams& params,
+                                          const SearchSpaceInputs& inputs) {
+  if (inputs.epsilon_words == nullptr) {
+    return SearchError("cannot initialize without epsilon_words");
+  }
+  if (graph_ == nullptr) return SearchError("cannot initialize without a network object");
+  if (graph_->Start() < 0) return SearchError("search network is empty");
+  if (params.histogram_buckets() < 1) return SearchError("histogram_buckets must be positive");
+  if (!(params.histogram_scale() > 0)) return SearchError("histogram_scale must be positive");
+
+  inputs_ = inputs;
+  epsilon_words_ = inputs.epsilon_words;
+  const float scale = inputs.score_cache->ParameterScale();
+  VLOG(2) << "using parameter scale: " << scale;
+
+  max_arcs_ = params.max_arcs();
+  min_arcs_ = params.min_arcs();
+  local_beam_ = params.local_beam() * scale;
+  word_pen_ = params.word_pen() * scale;
+  state_pen_ = params.state_pen() * scale;
+  loop_pen_ = params.loop_pen() * scale;
+  next_pen_ = params.next_pen() * scale;
+  activate_with_lm_ = params.activate_with_lm();
+  epsilon_prune_ = params.epsilon_prune();
+  require_final_ = params.require_final();
+  sentence_end_label_ = params.sentence_end_label();
+  garbage_collect_interval_ = params.garbage_collect_interval();
+  ilabel_sorted_ = graph_->InputLabelSorted();
+
+  inputs_.backtrace->SetLatticeBeam(params.lattice_beam() * scale);
+  throttle_.Initialize(params);
+  histogram_.Initialize(params.histogram_scale() * scale, params.histogram_buckets());
+  InitializeSpace(params);
+  initialized_ = true;
+  return util::Status();
+}
+
+void BasicSearchSpace::Reset() {
+  CHECK(initialized_) << "Initialize() must be called before Reset()";
+  ClearSpace();
+  frame_ = 0;
+  best_ = prev_best_ = offset_ = 0;
+  num_arc_hyps_ = 0;
+  throttle_.Reset();
+
+  const int32_t start = graph_->Start();
+  Trace* const trace = inputs_.backtrace->StartTrace(start);
+  trace->cost = 0;
+  ActiveState& state = FindOrAddState(start);
+  state.token = {trace, 0};
+  if (state.has_special_arcs) {
+    PushForEpsilons(state);
+    CloseFrame(kNoCost);
+  }
+
+  if (inputs_.inspector == nullptr) return;
+  inputs_.inspector->Reset();
+  inputs_.inspector->StartFrame(0, 0);
+  FrameStats stats;
+  stats.best_cost = best_ + offset_;
+  ReportFrame(stats);
+}
+
+util::Status BasicSearchSpace::Update(const speech::FrameInterface& frame) {
+  if (prev_best_ >= kNoCost || offset_ >= kNoCost) return util::Status();  // nothing survived
+  frame_ = frame.index();
+  if (inputs_.inspector != nullptr) inputs_.inspector->StartFrame(frame_, frame.time());
+
+  PrepareFrame();
+  FrameStats stats;
+  stats.beam = ComputeBeam(&stats.beam_throttled);
+  best_ = kNoCost;
+  next_hyps_.clear();
+  num_arc_hyps_ = ExpandTokens(stats.beam);
+  std::swap(hyps_, next_hyps_);
+
+  ++frame_;
+  offset_ = std::min(offset_ + prev_best_, kNoCost);
+  const float threshold = best_ + (local_beam_ - state_pen_);
+  AdvanceArcHyps(threshold);
+  CloseFrame(threshold);
+  throttle_.Record(num_arc_hyps_, static_cast<int32_t>(states_.size()));
+  inputs_.backtrace->EndFrame();
+
+  stats.garbage_collected =
+      garbage_collect_interval_ > 0 && frame_ > 1 && (frame_ - 1) % garbage_collect_interval_ == 0;
+  if (inputs_.inspector != nullptr) {
+    stats.best_cost = best_ + offset_;
+    stats.num_arc_hyps = num_arc_hyps_;
+    stats.num_states = static_cast<int32_t>(states_.size());
+    stats.frame = frame_;
+    ReportFrame(stats);
+  }
+  if (stats.garbage_collected) CollectTraces();
+  prev_best_ = best_;
+  return util::Status();
+}
+
+void BasicSearchSpace::FinalizeSearch() {
+  if (inputs_.inspector != nullptr) inputs_.inspector->FinalizeSearch();
+}
+
+void BasicSearchSpace::ClearSpace() {
+  for (const ActiveState& state : states_) DropState(state);
+  states_.clear();
+  hyps_.clear();
+  epsilon_heap_.clear();
+  inputs_.backtrace->Clear();
+}
+
+ActiveState& BasicSearchSpace::FindOrAddState(int32_t state) {
+  if (static_cast<size_t>(state) >= positions_.size()) {
+    positions_.resize(std::max<size_t>(state + 1, 2 * positions_.size()), -1);
+  }
+  int32_t& position = positions_[state];
+  if (position >= 0) return states_[position];
+  position = static_cast<int32_t>(states_.size());
+
+  fst::ArcIteratorData<fst::StdArc> arcs;
+  graph_->fst().InitArcIterator(state, &arcs);
+  CHECK(arcs.base == nullptr);
+  ActiveState& added = states_.emplace_back();
+  added.state = state;
+  added.arcs = absl::MakeSpan(arcs.arcs, arcs.narcs);
+  const size_t num_looked_at = ilabel_sorted_ ? std::min<size_t>(arcs.narcs, 1) : arcs.narcs;
+  added.has_special_arcs = std::any_of(arcs.arcs, arcs.arcs + num_looked_at,
+                                       [](const fst::StdArc& arc) { return !IsKey(arc.ilabel); });
+  return added;
+}
+
+void BasicSearchSpace::PassToken(Trace* trace, float cost, const fst::StdArc& arc) {
+  ActiveState& state = FindOrAddState(arc.nextstate);
+  state.token.trace = inputs_.backtrace->Extend(trace, state.token.trace, arc.ilabel, arc.olabel,
+                                                arc.weight.Value(), cost + offset_, frame_);
+  const float new_cost = state.token.trace->cost - offset_;
+  if (!(new_cost < state.token.cost)) return;
+  state.token.cost = new_cost;
+  best_ = std::min(best_, new_cost);
+  if (state.has_special_arcs) PushForEpsilons(state);
+}
+
+void BasicSearchSpace::PushForEpsilons(const ActiveState& state) {
+  epsilon_heap_.push_back({state.token.cost, static_cast<int32_t>(&state - states_.data())});
+  std::push_heap(epsilon_heap_.begin(), epsilon_heap_.end());
+}
+
+void BasicSearchSpace::CloseEpsilons(float threshold, const float* special_costs) {
+  const float limit = epsilon_prune_ ? threshold : kNoCost;
+  while (!epsilon_heap_.empty()) {
+    const EpsilonEntry entry = epsilon_heap_.front();
+    std::pop_heap(epsilon_heap_.begin(), epsilon_heap_.end());
+    epsilon_heap_.pop_back();
+    const Token token = states_[entry.position].token;
+    if (token.cost < entry.cost) continue;  // was here already, at the better cost
+    const absl::Span<const fst::StdArc> arcs = states_[entry.position].arcs;
+    for (const fst::StdArc& arc : arcs) {
+      if (IsKey(arc.ilabel)) {
+        if (ilabel_sorted_) break;
+        continue;
+      }
+      const float label_cost = arc.ilabel > 0 ? special_costs[arc.ilabel - 1] : 0;
+      const float cost = token.cost + arc.weight.Value() + label_cost + WordPenalty(arc.olabel);
+      if (cost < limit) PassToken(token.trace, cost, arc);
+    }
+  }
+}
+
+float BasicSearchSpace::ComputeBeam(bool* throttled) {
+  const float beam = local_beam_ + state_pen_;
+  const float cut = throttle_.Throttle(beam);
+  *throttled = cut < beam;
+  return HistogramBeam(cut);
+}
+
+float BasicSearchSpace::HistogramBeam(float beam) {
+  if (num_arc_hyps_ <= max_arcs_ && min_arcs_ < 1) return beam;
+  histogram_.Clear();
+  for (const ArcHyp& hyp : hyps_) {
+    if (hyp.stay.trace != nullptr) histogram_.Add(hyp.stay.cost - prev_best_);
+  }
+  if (num_arc_hyps_ > max_arcs_) {
+    // Not below one bucket: with many ties for the best even those would go.
+    beam = std::min(beam, std::max(histogram_.Threshold(max_arcs_), histogram_.bucket_size()));
+  }
+  if (min_arcs_ >= 1) beam = std::max(beam, histogram_.Threshold(min_arcs_));
+  return beam;
+}
+
+void BasicSearchSpace::CollectTraces() {
+  Backtrace* const backtrace = inputs_.backtrace;
+  for (const ActiveState& state : states_) {
+    if (state.token.trace != nullptr) backtrace->MarkActive(state.token.trace);
+    if (state.held.trace != nullptr) backtrace->MarkActive(state.held.trace);
+  }
+  for (const ArcHyp& hyp : hyps_) {
+    if (hyp.stay.trace != nullptr) backtrace->MarkActive(hyp.stay.trace);
+  }
+  backtrace->Sweep(backtrace->lattice_beam());
+}
+
+Trace* BasicSearchSpace::CurrentTrace(const Token& token) {
+  if (token.trace->frame >= frame_) return token.trace;
+  return inputs_.backtrace->Extend(token.trace, nullptr, 0, 0, 0, token.cost + offset_, frame_);
+}
+
+FinalTokens BasicSearchSpace::GetFinalTokens(bool final) {
+  FinalTokens result;
+  Token unfinished;
+  for (const ActiveState& state : states_) {
+    const Token& token = state.BestToken();
+    if (token.trace == nullptr) continue;
+    ++result.num_active;
+    float weight;
+    if (graph_->Final(state.state, &weight)) {
+      AddFinalToken(token, weight, final, &result);
+    } else if (token.cost < unfinished.cost) {
+      unfinished = token;
+    }
+  }
+
+  result.has_final = !result.finals.empty();
+  if (!result.has_final) {
+    if (unfinished.trace != nullptr && !require_final_) {
+      result.finals.push_back(unfinished.trace);
+      result.best_cost = unfinished.cost + offset_;
+    }
+    return result;
+  }
+  if (final && result.finals.size() > 1) {
+    Trace* merged = nullptr;
+    for (Trace* trace : result.finals) {
+      merged = inputs_.backtrace->Extend(trace, merged, 0, 0, 0, trace->cost, frame_);
+    }
+    result.finals = {merged};
+  }
+  result.best_cost = result.finals.front()->cost;
+  return result;
+}
+
+void BasicSearchSpace::AddFinalToken(const Token& token, float weight, bool final,
+                                     FinalTokens* result) {
+  Trace* trace;
+  if (!final || (weight == 0 && sentence_end_label_ < 1)) {
+    trace = CurrentTrace(token);
+  } else {
+    const float total = token.cost + offset_;
+    trace = inputs_.backtrace->Extend(token.trace, nullptr, 0, sentence_end_label_, weight,
+                                      total + weight, frame_);
+    weight = trace->cost - total;
+  }
+  std::vector<Trace*>& finals = result->finals;
+  finals.push_back(trace);
+  if (finals.size() > 1) {
+    if (!(trace->cost < finals.front()->cost)) return;
+    std::swap(finals.front(), finals.back());
+  }
+  result->final_weight = weight;
+}
+
+BestTokens BasicSearchSpace::GetBestTokens(int32_t n, TokenFilter filter) {
+  BestTokens tokens;
+  if (n < 1) return tokens;
+  for (const ActiveState& state : states_) {
+    const Token& token = state.BestToken();
+    if (token.trace == nullptr) continue;
+    if (filter != kAll && graph_->IsFinal(state.state) != (filter == kFinalOnly)) continue;
+    const BestTokens::value_type entry(CurrentTrace(token), state.state);
+    if (tokens.size() == static_cast<size_t>(n)) {
+      if (!CheaperTrace(entry, tokens.front())) continue;
+      std::pop_heap(tokens.begin(), tokens.end(), CheaperTrace);
+      tokens.pop_back();
+    }
+    tokens.push_back(entry);
+    std::push_heap(tokens.begin(), tokens.end(), CheaperTrace);
+  }
+  return tokens;
+}
+
+void BasicSearchSpace::ReportFrame(const FrameStats& stats) {
+  Inspector* const inspector = inputs_.inspector;
+  if (inspector->WantsStates()) ReportStates(inspector);
+  inspector->InspectFrameStats(stats);
+  inspector->FinalizeFrame();
+}
+
+void BasicSearchSpace::ReportStates(Inspector* inspector) const {
+  for (const ActiveState& state : states_) {
+    inspector->InspectState(state.state);
+    inspector->InspectStateHyp(state.token.cost + offset_, state.token.trace);
+    if (state.held.trace != nullptr) {
+      inspector->InspectStateHyp(state.held.cost + offset_, state.held.trace);
+    }
+    for (const ArcHyp& hyp : absl::MakeSpan(hyps_).subspan(state.first_hyp, state.num_hyps)) {
+      const fst::StdArc& arc = *hyp.arc;
+      inspector->InspectArc(static_cast<int32_t>(&arc - state.arcs.data()), arc.ilabel, arc.olabel,
+                            arc.weight.Value(), arc.nextstate, false);
+      const Inspector::TokenEntry entry(hyp.stay.trace, hyp.stay.cost + offset_);
+      inspector->InspectTokens(&entry, 1);
+      if (inspector->WantsTokenCosts()) inspector->InspectToken(entry.second, entry.first);
+    }
+    if (!inspector->WantsEpsilonArcs()) continue;
+    for (const fst::StdArc& arc : state.arcs) {
+      if (arc.ilabel == 0) {
+        inspector->InspectEpsilonArc(static_cast<int32_t>(&arc - state.arcs.data()), arc.ilabel,
+                                     arc.olabel, arc.weight.Value(), arc.nextstate);
+      } else if (ilabel_sorted_) {
+        break;
+      }
+    }
+  }
+}
+
+}  // namespace speech_decoder

@@ -1,0 +1,61 @@
+#ifndef SPEECH_DECODER2_INTERNAL_TRACE_POOL_H_
+#define SPEECH_DECODER2_INTERNAL_TRACE_POOL_H_
+
+#include <cstdint>
+#include <vector>
+
+#include "speech/decoder2/backtrace.h"
+#include "speech/decoder2/internal/mem_chunk.h"
+
+namespace speech_decoder {
+
+// The live traces of one backtrace. T derives from Trace.
+template <typename T>
+class TracePool {
+ public:
+  T* New(int32_t frame) {
+    T* const trace = pool_.New();
+    trace->frame = frame;
+    live_.push_back(trace);
+    return trace;
+  }
+
+  // Marks a trace and all before it for the next Sweep.
+  static void Mark(Trace* trace) {
+    for (; trace != nullptr && !trace->marked; trace = trace->prev) trace->marked = true;
+  }
+
+  // Frees what is not marked and takes the marks away. `release` sees each trace before it goes.
+  template <typename Release>
+  void Sweep(Release release) {
+    size_t kept = 0;
+    for (T* trace : live_) {
+      if (trace->marked) {
+        trace->marked = false;
+        live_[kept++] = trace;
+      } else {
+        release(trace);
+        pool_.Free(trace);
+      }
+    }
+    live_.resize(kept);
+  }
+  void Sweep() {
+    Sweep([](T*) {});
+  }
+
+  void Clear() {
+    for (T* trace : live_) pool_.Free(trace);
+    live_.clear();
+  }
+
+  int32_t Size() const { return static_cast<int32_t>(live_.size()); }
+
+ private:
+  MemChunk<T> pool_;
+  std::vector<T*> live_;
+};
+
+}  // namespace speech_decoder
+
+#endif  // SPEECH_DECODER2_INTERNAL_TRACE_POOL_H_
