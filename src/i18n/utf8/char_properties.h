@@ -5,6 +5,7 @@
 #include <initializer_list>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "absl/container/btree_set.h"
 #include "absl/types/span.h"
@@ -15,11 +16,8 @@
 // then only read, from any thread, and never destroyed.
 class CharProperty {
  public:
-  using Builder = void (*)(CharProperty* property);
-
   // A table lists code points and ranges, a range as -1, first, last, -2.
   CharProperty(std::string_view name, absl::Span<const int32_t> table);
-  CharProperty(std::string_view name, Builder build);
 
   void AddChar(int32_t codepoint);
   void AddRange(int32_t lower, int32_t upper);
@@ -40,13 +38,18 @@ class CharProperty {
   absl::btree_set<int32_t> members_;
 };
 
-// Registers a property from a static initialiser:
-// const CharPropertyRegisterer vowels("vowel", __FILE__, {'a', 'e', 'i', 'o', 'u'});
+struct CharPropertyDefinition {
+  std::string name;
+  std::vector<int32_t> table;
+  std::vector<std::string> properties;  // their members belong to it as well
+};
+
+// Registers properties from a static initialiser:
+// const CharPropertyRegisterer registerer(__FILE__, {{"vowel", {'a', 'e', 'i', 'o', 'u'}}});
 class CharPropertyRegisterer {
  public:
-  CharPropertyRegisterer(std::string_view name, std::string_view file,
-                         std::initializer_list<int32_t> table);
-  CharPropertyRegisterer(std::string_view name, std::string_view file, CharProperty::Builder build);
+  CharPropertyRegisterer(std::string_view filename,
+                         std::initializer_list<CharPropertyDefinition> definitions);
 };
 
 bool IsPunctuationCodepoint(int32_t codepoint);
