@@ -146,7 +146,9 @@ fst::StdVectorFst BuildBigramModel(const std::vector<WordCount>& words,
       add_word(state, word, (count - discount) / pair_total);
       left += discount / pair_total;
     }
-    const double backoff = counts.empty() ? 1 : left / std::max(1 - unigram_mass, 1e-6);
+    // What is left goes to the words not seen here; with none of those, backing off just costs it.
+    const double unseen = 1 - unigram_mass;
+    const double backoff = counts.empty() ? 1 : unseen > 1e-6 ? left / unseen : left;
     lm.AddArc(state, Arc(0, 0, -std::log(backoff), unigram));
     ++state;
   }

@@ -1,0 +1,73 @@
+#include "speech/decoder2/contrib/keyboard/decoder_graph_cache_store.h"
+
+#include <algorithm>
+#include <utility>
+
+namespace speech_decoder {
+namespace keyboard {
+
+const DecoderGraphCacheState* DecoderGraphCacheStore::Find(int32_t state) {
+  if (state >= static_cast<int32_t>(states_.size())) return nullptr;
+  DecoderGraphCacheState& found = states_[state];
+  if (found.place < 0) return nullptr;
+  if (found.place > 0) {
+    const int32_t before = order_[found.place - 1];
+    std::swap(order_[found.place - 1], order_[found.place]);
+    std::swap(states_[before].place, found.place);
+  }
+  return &found;
+}
+
+const DecoderGraphCacheState* DecoderGraphCacheStore::Insert(int32_t state,
+                                                             const std::vector<fst::StdArc>& arcs,
+                                                             fst::TropicalWeight final_weight) {
+  if (state >= static_cast<int32_t>(states_.size())) states_.resize(state + 1);
+  DecoderGraphCacheState& added = states_[state];
+  added.final_weight = final_weight;
+  added.num_arcs = arcs.size();
+  added.num_input_epsilons = added.num_output_epsilons = 0;
+  for (const fst::StdArc& arc : arcs) {
+    added.num_input_epsilons += arc.ilabel == 0;
+    added.num_output_epsilons += arc.olabel == 0;
+  }
+  added.arcs = std::make_unique<fst::StdArc[]>(arcs.size());
+  std::copy(arcs.begin(), arcs.end(), added.arcs.get());
+  added.place = order_.size();
+  order_.push_back(state);
+  num_arcs_ += added.num_arcs;
+  return &added;
+}
+
+void DecoderGraphCacheStore::GC(int64_t limit, int32_t keep) {
+  bool kept = false;
+  while (MemoryUsage() + (kept ? kBytesPerState : 0) > limit && !order_.empty()) {
+    const int32_t state = order_.back();
+    order_.pop_back();
+    if (state == keep) {
+      kept = true;
+      continue;
+    }
+    num_arcs_ -= states_[state].num_arcs;
+    states_[state] = DecoderGraphCacheState();
+  }
+  if (!kept) return;
+  states_[keep].place = order_.size();
+  order_.push_back(keep);
+}
+
+void DecoderGraphCacheStore::Clear() {
+  states_.clear();
+  order_.clear();
+  num_arcs_ = 0;
+}
+
+void DecoderGraphCacheStore::Mark(std::vector<bool>* marks) const {
+  for (const int32_t state : order_) {
+    (*marks)[state] = true;
+    const DecoderGraphCacheState& cached = states_[state];
+    for (int32_t i = 0; i < cached.num_arcs; ++i) (*marks)[cached.arcs[i].nextstate] = true;
+  }
+}
+
+}  // namespace keyboard
+}  // namespace speech_decoder

@@ -1,0 +1,60 @@
+#ifndef SPEECH_DECODER2_CONTRIB_KEYBOARD_DECODER_GRAPH_CACHE_STORE_H_
+#define SPEECH_DECODER2_CONTRIB_KEYBOARD_DECODER_GRAPH_CACHE_STORE_H_
+
+#include <fst/arc.h>
+
+#include <cstdint>
+#include <memory>
+#include <vector>
+
+namespace speech_decoder {
+namespace keyboard {
+
+// An expanded state of the decoder graph.
+struct DecoderGraphCacheState {
+  fst::TropicalWeight final_weight = fst::TropicalWeight::Zero();
+  int32_t num_arcs = 0;
+  int32_t num_input_epsilons = 0;
+  int32_t num_output_epsilons = 0;
+  int32_t place = -1;                   // in the order of recency; -1: not expanded
+  std::unique_ptr<fst::StdArc[]> arcs;  // stay where they are until the state is dropped
+};
+
+// Keeps expanded states of the decoder graph until GC is asked to trim them to a bound.
+//
+// They stand in an order of recency: a new state comes last and moves up one place with every use,
+// so that the states near the start, which every decode needs, drift to the front and stay.
+class DecoderGraphCacheStore {
+ public:
+  // Null for a state that is not here.
+  const DecoderGraphCacheState* Find(int32_t state);
+
+  // The state must not be here. The answer is valid until the next Insert.
+  const DecoderGraphCacheState* Insert(int32_t state, const std::vector<fst::StdArc>& arcs,
+                                       fst::TropicalWeight final_weight);
+
+  // An estimate of the bytes in use.
+  int64_t MemoryUsage() const {
+    return kBytesPerState * static_cast<int64_t>(order_.size()) + kBytesPerArc * num_arcs_;
+  }
+
+  // Drops states, the last first, until the memory is within the limit. `keep` stays.
+  void GC(int64_t limit, int32_t keep);
+  void Clear();
+
+  // Marks every state here and every state that their arcs lead to.
+  void Mark(std::vector<bool>* marks) const;
+
+ private:
+  static constexpr int64_t kBytesPerState = 40;
+  static constexpr int64_t kBytesPerArc = 16;
+
+  std::vector<DecoderGraphCacheState> states_;  // by number
+  std::vector<int32_t> order_;                  // numbers of the states here, by recency
+  int64_t num_arcs_ = 0;
+};
+
+}  // namespace keyboard
+}  // namespace speech_decoder
+
+#endif  // SPEECH_DECODER2_CONTRIB_KEYBOARD_DECODER_GRAPH_CACHE_STORE_H_

@@ -1,0 +1,31 @@
+#include "speech/decoder2/contrib/keyboard/matcher_factory.h"
+
+#include <fst/label-reachable.h>
+#include <fst/lookahead-matcher.h>
+
+#include "speech/decoder2/contrib/keyboard/composite_lm_accumulator.h"
+#include "speech/decoder2/contrib/keyboard/lookahead_fst_types.h"
+
+namespace speech_decoder {
+namespace keyboard {
+
+fst::MatcherBase<fst::StdArc>* MatcherFactory::CreateMatcher(
+    const fst::Fst<fst::StdArc>& fst) const {
+  if (lm_data_ == nullptr || lm_data_->ArcPeriod() < 1) return nullptr;
+  fst::MatcherBase<fst::StdArc>* matcher = nullptr;
+  VisitLookAheadFst(fst, [&](const auto& lexicon) {
+    using Lexicon = std::decay_t<decltype(lexicon)>;
+    using Reachable =
+        fst::LabelReachable<fst::StdArc, CompositeLmAccumulator, typename Lexicon::MatcherData>;
+    using Matcher =
+        fst::LabelLookAheadMatcher<fst::SortedMatcher<typename Lexicon::FST>,
+                                   fst::olabel_lookahead_flags, CompositeLmAccumulator, Reachable>;
+    if (!HasReachableLabels(lexicon)) return;
+    matcher = new Matcher(&lexicon.GetFst(), fst::MATCH_OUTPUT, lexicon.GetAddOn()->SharedSecond(),
+                          new CompositeLmAccumulator(lm_data_));
+  });
+  return matcher;
+}
+
+}  // namespace keyboard
+}  // namespace speech_decoder
