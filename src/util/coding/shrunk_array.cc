@@ -166,42 +166,55 @@ uint64_t ShrunkArray::Reader::GetMonotone(uint64_t i) const {
   return Value(place.profiles & 3, place.position);
 }
 
-bool ShrunkArray::ImageFits(const Header& header, const void* words, uint64_t num_words,
-                            uint64_t n) {
+uint64_t ShrunkArray::Capacity(const Header& header, const void* words, uint64_t num_words) {
   Reader reader;
-  if (!reader.DecodeHeader(header)) return false;
+  if (!reader.DecodeHeader(header)) return 0;
+  reader.Init(words, header);
   const int64_t bits = 64 * std::min<uint64_t>(num_words, kOffsetMax / 64 + 1);
   const int64_t base = reader.bases_[0];
-  if (base > bits) return false;
-  if (!reader.has_blocks_) {
-    const int width = reader.main_widths_[3];
-    return width == 0 || n <= static_cast<uint64_t>(bits - reader.bases_[3]) / width;
-  }
+  if (base > bits) return 0;
+  if (reader.has_blocks_) return reader.BlockCapacity(bits);
+  const int width = reader.main_widths_[3];
+  return width == 0 ? std::numeric_limits<uint64_t>::max() : (bits - reader.bases_[3]) / width;
+}
 
-  if (n == 0) return true;
-  if (base % 64 != 0 || n > static_cast<uint64_t>(bits) || DirectoryBits(n) > bits - base) {
-    return false;
-  }
-  reader.Init(words, header);
-  const int64_t padded = PaddedCount(n);
-  int64_t position = base + DirectoryBits(n);
-  for (int64_t start = 0; start < padded; start += kBlock) {
+uint64_t ShrunkArray::Reader::BlockCapacity(int64_t bits) const {
+  const int64_t base = bases_[0];
+  if (base % 64 != 0 || bits - base < 3 * 64) return 0;
+  // The codes begin where the directory ends, which gives the number of elements.
+  const int64_t codes = (Word(base / 64 + 2) >> 13) - WidthSum(Word(base / 64), ~uint64_t{0});
+  if (codes <= base || codes > bits) return 0;
+  const int64_t earlier_blocks = (codes - base - 1) / (64 * kBlockWords);
+  const int64_t padded =
+      kBlock * earlier_blocks + (codes - base - 64 * kBlockWords * earlier_blocks - 64) / 2;
+  if (padded <= kBlock * earlier_blocks || DirectoryBits(padded) != codes - base) return 0;
+
+  int64_t position = codes;
+  int64_t entry = base / 64;
+  for (int64_t start = 0; start < padded; start += kBlock, entry += kBlockWords) {
     int64_t sums[4] = {};
     for (int group = 0; group < 4 && start + group * kGroup < padded; ++group) {
       const int64_t count = std::min<int64_t>(padded - start - group * kGroup, kGroup);
-      const uint64_t profiles =
-          reader.Word(base / 64 + start / kBlock * kBlockWords + group + (group >= 2));
-      sums[group] = reader.WidthSum(profiles, ~uint64_t{0} >> (64 - 2 * count));
+      sums[group] = WidthSum(Word(entry + group + (group >= 2)), ~uint64_t{0} >> (64 - 2 * count));
     }
     const uint64_t middle = position + sums[0];
     const uint64_t distance = padded - start > 64 ? sums[1] + sums[2] : 0;
-    if (reader.Word(base / 64 + start / kBlock * kBlockWords + 2) != (middle << 13 | distance)) {
-      return false;
-    }
+    if (Word(entry + 2) != (middle << 13 | distance)) return 0;
     position += sums[0] + sums[1] + sums[2] + sums[3];
   }
-  const Reader::Place last = reader.Find(n - 1);
-  return last.position + reader.main_widths_[last.profiles & 3] <= bits;
+
+  // The last codes may be missing: they pad the directory.
+  int64_t fitting = 0;
+  for (int64_t end = padded; fitting < end;) {
+    const int64_t middle = fitting + (end - fitting) / 2;
+    const Place place = Find(middle);
+    if (place.position + main_widths_[place.profiles & 3] <= bits) {
+      fitting = middle + 1;
+    } else {
+      end = middle;
+    }
+  }
+  return fitting;
 }
 
 namespace {

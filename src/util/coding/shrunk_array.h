@@ -22,9 +22,12 @@ class ShrunkArray {
   static void Build(const uint64_t* values, size_t n, int complexity, Header* header,
                     std::vector<uint64_t>* out);
 
-  // Whether a reader stays within the `num_words` words for each of `n` elements. Call it once for
-  // an image from a file: the reader itself checks nothing.
-  static bool ImageFits(const Header& header, const void* words, uint64_t num_words, uint64_t n);
+  // The largest number of elements that can be read without leaving the words; 0 for words and a
+  // header that are no image. Ask once for an image from a file: the reader itself checks nothing.
+  static uint64_t Capacity(const Header& header, const void* words, uint64_t num_words);
+  static bool ImageFits(const Header& header, const void* words, uint64_t num_words, uint64_t n) {
+    return n <= Capacity(header, words, num_words);
+  }
 
   static std::unique_ptr<Reader> NewReader();
 };
@@ -56,6 +59,7 @@ class ShrunkArray::Reader {
   int64_t WidthSum(uint64_t profiles, uint64_t mask) const;
   Place Find(uint64_t i) const;
   uint64_t Value(int profile, int64_t position) const;
+  uint64_t BlockCapacity(int64_t bits) const;
 
   const char* words_ = nullptr;
   bool has_blocks_ = false;

@@ -113,7 +113,7 @@ TEST(ShrunkDataAndReaderTest, ReadsAndMapsFiles) {
     ASSERT_TRUE(read.Read(in, options, false));
     EXPECT_EQ(in.tellg(), size);
     ASSERT_TRUE(read.Holds(values.size()));
-    EXPECT_FALSE(read.Holds(100 * values.size()));
+    EXPECT_FALSE(read.Holds(values.size() + 64));
     for (size_t i = 0; i < values.size(); ++i) ASSERT_EQ(read.Get(i), values[i]) << i;
 
     // A shorter file: mapping alone would not notice.

@@ -25,12 +25,13 @@ ShrunkDataAndReader::ShrunkDataAndReader(const std::vector<uint64_t>& values, in
   num_words_ = words.size();
   std::unique_ptr<MappedFile> region(MappedFile::Allocate(8 * words.size()));
   if (!words.empty()) std::memcpy(region->mutable_data(), words.data(), 8 * words.size());
-  region_ = std::move(region);
-  reader_.Init(region_->data(), header_);
+  SetRegion(std::move(region));
 }
 
-bool ShrunkDataAndReader::Holds(uint64_t n) const {
-  return ShrunkArray::ImageFits(header_, region_ ? region_->data() : nullptr, num_words_, n);
+void ShrunkDataAndReader::SetRegion(std::shared_ptr<const MappedFile> region) {
+  region_ = std::move(region);
+  capacity_ = ShrunkArray::Capacity(header_, region_->data(), num_words_);
+  reader_.Init(region_->data(), header_);
 }
 
 bool ShrunkDataAndReader::Read(std::istream& stream, const FstReadOptions& options, bool aligned) {
@@ -56,10 +57,10 @@ bool ShrunkDataAndReader::Read(std::istream& stream, const FstReadOptions& optio
   for (uint64_t& word : header_) ReadType(stream, &word);
   if (aligned && !AlignInput(stream)) return failed("Alignment failed: ");
 
-  region_ = speech::ReadRegion(stream, options, size, /*align=*/false);
-  if (!region_ || size / 8 >= std::numeric_limits<uint32_t>::max()) return failed("Read failed: ");
+  auto region = speech::ReadRegion(stream, options, size, /*align=*/false);
+  if (!region || size / 8 >= std::numeric_limits<uint32_t>::max()) return failed("Read failed: ");
   num_words_ = size / 8;
-  reader_.Init(region_->data(), header_);
+  SetRegion(std::move(region));
   return true;
 }
 

@@ -23,11 +23,11 @@ class ShrunkDataAndReader {
   // A higher complexity, 1 to 3, packs better and takes longer.
   ShrunkDataAndReader(const std::vector<uint64_t>& values, int complexity);
 
-  // `i` must be below the number of values, which the owner keeps.
-  uint64_t Get(uint64_t i) const { return reader_.GetMonotone(i); }
+  // The owner knows the number of values. Past the end: 0, or a value that means nothing.
+  uint64_t Get(uint64_t i) const { return i < capacity_ ? reader_.GetMonotone(i) : 0; }
 
-  // Whether `n` values can be read. To be asked once after reading a file.
-  bool Holds(uint64_t n) const;
+  // Whether there can be `n` values. To be asked after reading a file.
+  bool Holds(uint64_t n) const { return n <= capacity_; }
 
   uint32_t num_words() const { return num_words_; }
 
@@ -38,7 +38,10 @@ class ShrunkDataAndReader {
   static const std::string& Type();
 
  private:
+  void SetRegion(std::shared_ptr<const MappedFile> region);
+
   uint32_t num_words_ = 0;
+  uint64_t capacity_ = 0;  // values that can be read without leaving the region
   ShrunkArray::Header header_{};
   std::shared_ptr<const MappedFile> region_;
   ShrunkArray::Reader reader_;
