@@ -2,7 +2,8 @@
 #define SPEECH_PORTABLE_FST_COMPACT_OLABEL_LOOKAHEAD_FST_H_
 
 #include <fst/compact-fst.h>
-#include <fst/matcher-fst.h>
+
+#include "speech/portable/fst/olabel_lookahead_fst.h"
 
 namespace speech {
 
@@ -11,11 +12,9 @@ inline constexpr char compact_olabel_lookahead_fst_type[] = "compact_olabel_look
 // An unweighted lexicon with the library's own data for looking ahead on output labels. The only
 // lookahead type that can be built from any FST; building it renumbers the output labels.
 template <typename Arc>
-using CompactOLabelLookAhead = fst::MatcherFst<
-    fst::CompactUnweightedFst<Arc>,
-    fst::LabelLookAheadMatcher<fst::SortedMatcher<fst::CompactUnweightedFst<Arc>>,
-                               fst::olabel_lookahead_flags, fst::FastLogAccumulator<Arc>>,
-    compact_olabel_lookahead_fst_type, fst::LabelLookAheadRelabeler<Arc>>;
+using CompactOLabelLookAhead =
+    OLabelLookAheadFst<fst::CompactUnweightedFst<Arc>, fst::LabelReachableData<int>,
+                       compact_olabel_lookahead_fst_type>;
 
 using CompactOLabelLookAheadFst = CompactOLabelLookAhead<fst::StdArc>;
 

@@ -1,0 +1,9 @@
+#include "speech/portable/fst/fst_file.h"
+
+namespace speech {
+namespace {
+
+const FstTypeRegisterer<fst::StdCompactUnweightedFst> registerer;
+
+}  // namespace
+}  // namespace speech

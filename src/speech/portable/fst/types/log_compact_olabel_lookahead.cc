@@ -1,0 +1,9 @@
+#include "speech/portable/fst/compact_olabel_lookahead_fst.h"
+
+namespace speech {
+namespace {
+
+const LookAheadTypeRegisterer<CompactOLabelLookAhead<fst::LogArc>> registerer;
+
+}  // namespace
+}  // namespace speech

@@ -1,0 +1,9 @@
+#include "speech/portable/fst/fst_file.h"
+
+namespace speech {
+namespace {
+
+const FstTypeRegisterer<fst::StdVectorFst> registerer;
+
+}  // namespace
+}  // namespace speech
