@@ -1,0 +1,121 @@
+#include "inputmethod/keyboard/decoder/base/autocorrection-criteria.h"
+
+#include <gtest/gtest.h>
+
+namespace keyboard {
+namespace decoder {
+namespace {
+
+struct Candidate {
+  int kind;
+  const char* text;
+  float score = 0;
+  float spatial_score = 0;
+  bool unfinished_multi_word = false;
+};
+
+DecodedCandidate Make(const Candidate& c) {
+  DecodedCandidate candidate;
+  candidate.set_kind(static_cast<DecodedCandidate::Kind>(c.kind));
+  candidate.set_text(c.text);
+  candidate.set_score(c.score);
+  if (c.spatial_score != 0) candidate.set_spatial_score(c.spatial_score);
+  candidate.set_ends_with_word_piece(c.unfinished_multi_word);
+  candidate.set_is_multi_word(c.unfinished_multi_word);
+  return candidate;
+}
+
+constexpr uint32_t kKind0 = 1 << 0;
+constexpr uint32_t kKind13 = 1 << 13;
+
+TEST(AutocorrectionCriteriaTest, LengthRule) {
+  const struct {
+    Candidate candidate;
+    const char* reference;
+    uint32_t kinds;
+    int max_difference;
+    bool meets;
+  } kCases[] = {
+      {{13, "caféx"}, "café", kKind13, 2, true},   {{13, "caféx"}, "café", kKind13, 1, false},
+      {{13, "café"}, "cafe", kKind13, 9, false},  // no longer in characters
+      {{13, "cafés"}, nullptr, kKind13, 9, false}, {{0, "cafés"}, "café", kKind0, 9, false},
+      {{0, "cafés"}, "café", kKind13, 0, true},    {{13, "caféx"}, "café", 0, 0, true},
+  };
+  for (const auto& c : kCases) {
+    DecoderExperimentParams params;
+    params.set_length_test_kinds(c.kinds);
+    params.set_max_length_difference(c.max_difference);
+    const DecodedCandidate candidate = Make(c.candidate);
+    const DecodedCandidate reference = Make({1, c.reference == nullptr ? "" : c.reference});
+    const DecodedCandidate* given = c.reference == nullptr ? nullptr : &reference;
+    EXPECT_EQ(MeetsAutocorrectionLengthRule(params, candidate, given), c.meets);
+    const auto options =
+        AutocorrectionOptions::Make(nullptr, params, KeyboardRuntimeParams::KEYBOARD_MODE_0);
+    EXPECT_EQ(MeetsAutocorrectionCriteria(options, &candidate, given), c.meets);
+  }
+}
+
+TEST(AutocorrectionCriteriaTest, ScoresAgainstTheTypedText) {
+  fst::AutocorrectionCriteria criteria;
+  criteria.set_min_score_gap_type_0(2);
+  criteria.set_min_score_gap_type_7(4);
+  criteria.set_min_score_gap_type_8(3);
+  criteria.set_min_score_gap_type_13(1.5);
+  for (const float margin : {1, 2, 5}) criteria.add_min_score_gap_by_length(margin);
+  criteria.mutable_spatial_criteria_type_0()->set_min_spatial_gap(-1);
+  criteria.mutable_spatial_criteria_type_0()->set_max_spatial_gap(3);
+  criteria.mutable_spatial_criteria_type_5()->set_accept_without_spatial_score(true);
+  criteria.set_excluded_length_check_types(kKind13);
+  DecoderExperimentParams params;
+  params.set_length_test_kinds(kKind13);  // taken back by the criteria
+  params.set_reject_unfinished_multi_word(true);
+
+  const Candidate kTyped = {1, "abc", -10, -4};
+  const Candidate kUntouched = {1, "abc", -10};
+  const struct {
+    const char* what;
+    Candidate candidate;
+    const Candidate* reference;
+    bool meets;
+    bool meets_in_mode_3;
+  } kCases[] = {
+      {"exactly the margin", {0, "abd", -8, -4}, &kTyped, true, true},
+      {"below the margin", {0, "abd", -8.5, -4}, &kTyped, false, false},
+      {"lower end of the window", {0, "abd", -1, -3}, &kTyped, true, true},
+      {"below the window", {0, "abd", -1, -2.5}, &kTyped, false, false},
+      {"upper end of the window", {0, "abd", -1, -7}, &kTyped, true, true},
+      {"above the window", {0, "abd", -1, -7.5}, &kTyped, false, false},
+      {"no spatial score to compare", {0, "abd", -1, -4}, &kUntouched, false, false},
+      {"none needed", {5, "ab3", -30, -4}, &kUntouched, true, true},
+      {"nothing typed", {0, "abd", -1, -4}, nullptr, false, true},
+      {"kind 7", {7, "ab c", -6.5}, &kTyped, false, false},
+      {"kind 8", {8, "abc", -6.5}, &kTyped, true, true},
+      {"one character more", {13, "abcd", -8.5}, &kTyped, true, true},
+      {"two characters more", {13, "abcde", -8.5}, &kTyped, false, false},
+      {"two characters more, better", {13, "abcde", -8}, &kTyped, true, true},
+      {"five characters more", {13, "abcdefgh", -5.5}, &kTyped, false, false},
+      {"no character more", {13, "abd", -8.5}, &kTyped, true, true},
+      {"an emoji", {3, "x", -90}, nullptr, true, true},
+      {"unfinished words", {14, "ab cd", 0, 0, true}, &kTyped, false, false},
+  };
+  for (const auto& c : kCases) {
+    const DecodedCandidate candidate = Make(c.candidate);
+    const DecodedCandidate reference = Make(c.reference == nullptr ? kTyped : *c.reference);
+    const DecodedCandidate* given = c.reference == nullptr ? nullptr : &reference;
+    const auto check = [&](const fst::AutocorrectionCriteria* used, auto mode) {
+      return MeetsAutocorrectionCriteria(AutocorrectionOptions::Make(used, params, mode),
+                                         &candidate, given);
+    };
+    EXPECT_EQ(check(&criteria, KeyboardRuntimeParams::KEYBOARD_MODE_0), c.meets) << c.what;
+    EXPECT_EQ(check(&criteria, KeyboardRuntimeParams::KEYBOARD_MODE_3), c.meets_in_mode_3)
+        << c.what;
+  }
+  const DecodedCandidate poor = Make({0, "abd", -90});
+  EXPECT_TRUE(MeetsAutocorrectionCriteria(
+      AutocorrectionOptions::Make(nullptr, params, KeyboardRuntimeParams::KEYBOARD_MODE_0), &poor,
+      nullptr));
+}
+
+}  // namespace
+}  // namespace decoder
+}  // namespace keyboard
