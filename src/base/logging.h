@@ -40,6 +40,7 @@ class LogMessage {
 
  private:
   const int saved_errno_;
+  const int64_t microseconds_;  // since the epoch
   const char* const file_;
   const int line_;
   const int severity_;
@@ -96,11 +97,11 @@ std::unique_ptr<std::string> ComparisonText(const char* expression, const A& a, 
 
 #pragma GCC diagnostic push
 #pragma GCC diagnostic ignored "-Wsign-compare"
-#define BASE_LOGGING_COMPARISON(name, op)                                                  \
-  template <typename A, typename B>                                                        \
+#define BASE_LOGGING_COMPARISON(name, op)                                                    \
+  template <typename A, typename B>                                                          \
   std::unique_ptr<std::string> Check##name(const A& a, const B& b, const char* expression) { \
-    if (__builtin_expect(static_cast<bool>(a op b), 1)) return nullptr;                    \
-    return ComparisonText(expression, a, b);                                               \
+    if (__builtin_expect(static_cast<bool>(a op b), 1)) return nullptr;                      \
+    return ComparisonText(expression, a, b);                                                 \
   }
 BASE_LOGGING_COMPARISON(EQ, ==)
 BASE_LOGGING_COMPARISON(NE, !=)
@@ -119,14 +120,40 @@ T&& CheckNotNull(const char* file, int line, const char* expression, T&& pointer
   return std::forward<T>(pointer);
 }
 
-// What one VLOG statement remembers: the level of its file and when it was looked up.
+// What one VLOG statement remembers: the level of its file (upper half; kNoVLogLevel when none is
+// set) and the generation of levels in which it was looked up (lower half).
 using VLogSite = std::atomic<uint32_t>;
 constexpr uint32_t kNewVLogSite = 0x80000000u;
+constexpr int kNoVLogLevel = -32768;
+constexpr int kDefaultVLogLevel = 0;  // of files without a level of their own
+extern std::atomic<uint32_t> vlog_generation;
 
-bool VLogIsOn(VLogSite* site, int level, const char* file);
+inline int SiteVLogLevel(uint32_t site) {
+  const int level = static_cast<int16_t>(site >> 16);
+  return level == kNoVLogLevel ? kDefaultVLogLevel : level;
+}
 
-// Sets the level of the files that match a glob; returns the level they had.
+uint32_t ResolveVLogSite(VLogSite* site, const char* file);
+
+inline bool VLogIsOn(VLogSite* site, int level, const char* file) {
+  uint32_t known = site->load(std::memory_order_acquire);
+  if (static_cast<uint16_t>(known) !=
+      static_cast<uint16_t>(vlog_generation.load(std::memory_order_acquire))) {
+    known = ResolveVLogSite(site, file);
+  }
+  return SiteVLogLevel(known) >= level;
+}
+
+// Sets the level of the files whose name without extension ("logging", also for "logging-inl.h")
+// matches a glob of '*' and '?'; a glob with a '/' is matched against the whole path. The latest
+// glob that matches counts. Returns the level that held for `pattern`.
 int SetVLogLevel(std::string_view pattern, int level);
+
+// The same for a list like "decoder=2,*/fst/*=1".
+void SetVLogLevels(const std::string& module_list);
+
+// True from the first FATAL message on.
+bool FatalInProgress();
 
 // True at most once a period for one statement, whose state starts at 0.
 bool LogEveryNSeconds(std::atomic<int64_t>* state, double seconds);
@@ -148,31 +175,31 @@ std::string StackTrace();
 // An expression of type std::ostream&.
 #define LOG(severity) BASE_LOGGING_MESSAGE_##severity.stream()
 
-#define LOG_EVERY_N_SEC(severity, seconds)                                     \
-  !([](double period) {                                                        \
-    static std::atomic<int64_t> state{0};                                      \
-    return ::base_logging::LogEveryNSeconds(&state, period);                   \
-  }(seconds))                                                                  \
-      ? (void)0                                                                \
+#define LOG_EVERY_N_SEC(severity, seconds)                   \
+  !([](double period) {                                      \
+    static std::atomic<int64_t> state{0};                    \
+    return ::base_logging::LogEveryNSeconds(&state, period); \
+  }(seconds))                                                \
+      ? (void)0                                              \
       : ::base_logging::Voidify() & LOG(severity)
 
-#define VLOG_IS_ON(level)                                                     \
-  ([](int wanted) {                                                           \
-    static ::base_logging::VLogSite site{::base_logging::kNewVLogSite};       \
-    return ::base_logging::VLogIsOn(&site, wanted, __FILE__);                 \
+#define VLOG_IS_ON(level)                                               \
+  ([](int wanted) {                                                     \
+    static ::base_logging::VLogSite site{::base_logging::kNewVLogSite}; \
+    return ::base_logging::VLogIsOn(&site, wanted, __FILE__);           \
   }(level))
-#define VLOG(level)                              \
-  !VLOG_IS_ON(level) ? (void)0                   \
-                     : ::base_logging::Voidify() & \
-                           BASE_LOGGING_MESSAGE_INFO.SetVerbosity(level).stream()
+#define VLOG(level)  \
+  !VLOG_IS_ON(level) \
+      ? (void)0      \
+      : ::base_logging::Voidify() & BASE_LOGGING_MESSAGE_INFO.SetVerbosity(level).stream()
 
-#define CHECK(condition)                                                   \
-  __builtin_expect(static_cast<bool>(condition), 1)                        \
-      ? (void)0                                                            \
-      : ::base_logging::Voidify() &                                        \
+#define CHECK(condition)                            \
+  __builtin_expect(static_cast<bool>(condition), 1) \
+      ? (void)0                                     \
+      : ::base_logging::Voidify() &                 \
             ::base_logging::FatalLogMessage(__FILE__, __LINE__, #condition).stream()
 
-#define BASE_LOGGING_CHECK_OP(name, op, a, b)                                            \
+#define BASE_LOGGING_CHECK_OP(name, op, a, b)                                           \
   while (auto failed_check_ = ::base_logging::Check##name((a), (b), #a " " #op " " #b)) \
   ::base_logging::FatalLogMessage(__FILE__, __LINE__, *failed_check_).stream()
 #define CHECK_EQ(a, b) BASE_LOGGING_CHECK_OP(EQ, ==, a, b)
@@ -181,8 +208,7 @@ std::string StackTrace();
 #define CHECK_LE(a, b) BASE_LOGGING_CHECK_OP(LE, <=, a, b)
 #define CHECK_GT(a, b) BASE_LOGGING_CHECK_OP(GT, >, a, b)
 #define CHECK_GE(a, b) BASE_LOGGING_CHECK_OP(GE, >=, a, b)
-#define CHECK_NOTNULL(pointer) \
-  ::base_logging::CheckNotNull(__FILE__, __LINE__, #pointer, (pointer))
+#define CHECK_NOTNULL(pointer) ::base_logging::CheckNotNull(__FILE__, __LINE__, #pointer, (pointer))
 
 #ifdef NDEBUG
 #define DCHECK(condition) \
