@@ -3,7 +3,8 @@
 # static initialisers, which a linker drops from an archive.
 
 set(generated ${CMAKE_BINARY_DIR}/generated)
-set(warnings -Wall -Wextra -Werror -Wno-missing-field-initializers)
+# Some message fields are marked as deprecated and still read.
+set(warnings -Wall -Wextra -Werror -Wno-missing-field-initializers -Wno-deprecated-declarations)
 
 function(our_code target)
   target_include_directories(${target} BEFORE PRIVATE src/platform/openfst src ${CMAKE_SOURCE_DIR})
