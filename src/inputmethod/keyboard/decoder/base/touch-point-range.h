@@ -43,7 +43,7 @@ class TouchPointRange {
 
   // The points of this range from `first` up to `last`.
   TouchPointRange Narrowed(int first, int last) const {
-    return TouchPointRange(data_, first_ + first, first_ + last,
+    return TouchPointRange(data_, first_ + first, std::min(first_ + last, last_),
                            std::max(0, committed_count_ - first));
   }
 
