@@ -11,6 +11,7 @@
 #include <condition_variable>
 #include <shared_mutex>
 
+#include "absl/time/clock.h"
 #include "absl/time/time.h"
 
 class Mutex {
@@ -28,9 +29,16 @@ class Mutex {
 class CondVar {
  public:
   void Wait(Mutex* mutex) { condition_.wait(mutex->mutex_); }
-  // True when the time ran out.
+  // These two return true when the time ran out.
   bool WaitWithTimeout(Mutex* mutex, absl::Duration timeout) {
-    return condition_.wait_for(mutex->mutex_, absl::ToChronoNanoseconds(timeout)) ==
+    return WaitWithDeadline(mutex, absl::Now() + timeout);
+  }
+  bool WaitWithDeadline(Mutex* mutex, absl::Time deadline) {
+    if (deadline == absl::InfiniteFuture()) {
+      Wait(mutex);
+      return false;
+    }
+    return condition_.wait_until(mutex->mutex_, absl::ToChronoTime(deadline)) ==
            std::cv_status::timeout;
   }
   void Signal() { condition_.notify_one(); }
