@@ -1,0 +1,40 @@
+#ifndef INPUTMETHOD_KEYBOARD_DECODER_CONCURRENT_SINGLE_THREAD_BACKGROUND_WORKER_H_
+#define INPUTMETHOD_KEYBOARD_DECODER_CONCURRENT_SINGLE_THREAD_BACKGROUND_WORKER_H_
+
+#include <cstddef>
+#include <deque>
+#include <functional>
+#include <thread>
+
+#include "base/mutex.h"
+#include "inputmethod/keyboard/decoder/concurrent/background-worker.h"
+
+namespace keyboard::decoder::concurrent {
+
+// Runs its jobs one after another, in the order in which they came, on a thread of low priority.
+//
+// A job may queue others. Destruction, on another thread, first runs what is queued.
+class SingleThreadBackgroundWorker : public BackgroundWorker {
+ public:
+  // At most `limit` jobs may wait; the one that runs does not count.
+  explicit SingleThreadBackgroundWorker(size_t limit = 50);
+  ~SingleThreadBackgroundWorker() override;
+
+  bool Enqueue(const std::function<void()>& job) override;
+
+ private:
+  void Run();
+  // Waits for a job; false when the worker stops and none is left.
+  bool TakeJob(std::function<void()>* job);
+
+  const size_t limit_;
+  Mutex mutex_;
+  CondVar changed_;
+  std::deque<std::function<void()>> queue_;
+  bool stopping_ = false;
+  std::thread thread_;  // last: it uses the others
+};
+
+}  // namespace keyboard::decoder::concurrent
+
+#endif  // INPUTMETHOD_KEYBOARD_DECODER_CONCURRENT_SINGLE_THREAD_BACKGROUND_WORKER_H_
