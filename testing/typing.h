@@ -1,0 +1,22 @@
+#ifndef TESTING_TYPING_H_
+#define TESTING_TYPING_H_
+
+#include <string_view>
+
+#include "inputmethod/keyboard/decoder/proto/keyboard.pb.h"
+#include "inputmethod/keyboard/decoder/proto/touch-points.pb.h"
+
+namespace fixtures {
+
+// The letters "a" to "z" on three rows of keys, 100 wide and 150 high, and a space bar below them.
+keyboard::decoder::KeyboardLayout QwertyLayout();
+
+// One tap on the centre of the key of each character.
+keyboard::decoder::TouchData Taps(std::string_view text);
+
+// One finger that goes straight from key to key, from the first one down to the last one up.
+keyboard::decoder::TouchData Gesture(std::string_view keys);
+
+}  // namespace fixtures
+
+#endif  // TESTING_TYPING_H_
