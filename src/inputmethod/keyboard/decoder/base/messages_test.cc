@@ -2,12 +2,17 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <memory>
 #include <string>
 
 #include "absl/strings/escaping.h"
 #include "inputmethod/keyboard/decoder/fst/proto/fst-model-params.pb.h"
 #include "inputmethod/keyboard/decoder/fst/proto/partial-selection.pb.h"
+#include "inputmethod/keyboard/decoder/proto/keyboard-decoder.pb.h"
+#include "inputmethod/keyboard/decoder/proto/keyboard.pb.h"
+#include "inputmethod/keyboard/decoder/proto/segmentation-params.pb.h"
 #include "inputmethod/keyboard/spatial_model/neural_spatial_model.pb.h"
+#include "inputmethod/keyboard/spatial_model/spatial_sequence.pb.h"
 #include "speech/decoder2/contrib/keyboard/keyboard_fst_decoder_params.pb.h"
 
 namespace keyboard {
@@ -67,6 +72,39 @@ TEST(MessagesTest, UnsetFieldsHaveTheValuesThatStoredModelsRelyOn) {
   const spatial_model::NeuralSpatialModelOptions neural;
   EXPECT_EQ(neural.space_symbol(), "<space>");
   EXPECT_EQ(neural.key_score_scale(), 1e20f);
+}
+
+TEST(MessagesTest, RequestsAndRepliesKeepWhatTheyDoNotKnow) {
+  const struct {
+    const google::protobuf::MessageLite& type;
+    const char* read;
+    const char* written;
+  } kCases[] = {
+      {TouchPoint::default_instance(), "08061005", "10050806"},  // no action 6
+      {TouchPoint::default_instance(), "30ffffffffffffffffff01", "30ffffffffffffffffff01"},
+      {Key::default_instance(), "40010861", "08614001"},                    // no field 8
+      {CrashInfo::default_instance(), "1a030b390d", "180b180d1839"},        // no native 57
+      {SpatialSequence::default_instance(), "1a03000e02", "18021800180e"},  // patterns 1 to 13
+      {VoiceTranscriptionData::default_instance(), "0801", "0801"},         // set to its default
+      {TextSpan::default_instance(), "081312026869", "120268690813"},       // no source 19
+      {TextSpan::default_instance(), "1202ff80", "1202ff80"},               // text as it comes
+      {TextViewCandidate::default_instance(), "22080000803f00000040", "250000803f2500000040"},
+  };
+  for (const auto& c : kCases) {
+    const std::unique_ptr<google::protobuf::MessageLite> message(c.type.New());
+    ASSERT_TRUE(message->ParseFromString(absl::HexStringToBytes(c.read))) << c.read;
+    EXPECT_EQ(absl::BytesToHexString(message->SerializeAsString()), c.written);
+  }
+}
+
+TEST(MessagesTest, UnsetFieldsHaveTheValuesThatTheHostReliesOn) {
+  EXPECT_EQ(TouchPoint().tapped_code(), -1);
+  EXPECT_EQ(VoiceTranscriptionData().event(), VoiceTranscriptionData::VOICE_EVENT_1);
+  EXPECT_TRUE(KeyboardRuntimeParams().suggest_in_modes_3_and_4());
+  EXPECT_EQ(KeyboardRuntimeParams().dynamic_lm_ngram_order(), -1);
+  EXPECT_EQ(CrashInfo().kind(), CrashInfo::CRASH_KIND_OTHER_SIGNAL);
+  EXPECT_EQ(AutocorrectionAdaptationSettings().max_literal_start_penalty(), 20);
+  EXPECT_EQ(SegmentationParams().auto_commit().bytes_per_word(), 40);
 }
 
 }  // namespace
