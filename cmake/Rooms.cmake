@@ -93,6 +93,8 @@ function(engine_library name folder)
   target_link_options(${name} PRIVATE -Wl,--no-undefined)
   if(tests)
     remember_tests(${name} "${tests}")
+    # Its tests see it as the host does. They hold no room: protobuf refuses messages that come twice.
+    set_property(GLOBAL PROPERTY ${name}_sees "")
   endif()
 endfunction()
 
