@@ -10,6 +10,7 @@
 namespace {
 
 int32_t LowerAscii(int32_t c) { return c >= 'A' && c <= 'Z' ? c + 32 : c; }
+int32_t UpperAscii(int32_t c) { return c >= 'a' && c <= 'z' ? c - 32 : c; }
 
 // Appends map(c, &result) for every code point of the text, once that is well-formed.
 template <typename Append>
@@ -67,6 +68,6 @@ std::string Utf8FoldCase(std::string_view text) {
 }
 
 int32_t SimpleLowerCase(int32_t c) { return c < 0x80 ? LowerAscii(c) : MapCodepoint(kToLower, c); }
-int32_t SimpleUpperCase(int32_t c) { return MapCodepoint(kToUpper, c); }
-int32_t SimpleTitleCase(int32_t c) { return MapCodepoint(kToTitle, c); }
+int32_t SimpleUpperCase(int32_t c) { return c < 0x80 ? UpperAscii(c) : MapCodepoint(kToUpper, c); }
+int32_t SimpleTitleCase(int32_t c) { return c < 0x80 ? UpperAscii(c) : MapCodepoint(kToTitle, c); }
 int32_t ToLowerCodepoint(int32_t c) { return MapCodepoint(kToLower63, c); }

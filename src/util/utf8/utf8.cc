@@ -122,6 +122,10 @@ int EncodeUtf8Checked(int32_t codepoint, char* out) {
 }
 
 void AppendUtf8(int32_t codepoint, std::string* text) {
+  if (codepoint >= 0 && codepoint < 0x80) {
+    text->push_back(static_cast<char>(codepoint));
+    return;
+  }
   char bytes[4];
   text->append(bytes, EncodeUtf8Checked(codepoint, bytes));
 }
