@@ -3,6 +3,7 @@
 
 #include <fst/matcher-fst.h>
 
+#include "speech/portable/fst/compact/lookahead_fst_types.h"
 #include "speech/portable/fst/compact_olabel_lookahead_fst.h"
 
 namespace speech_decoder {
@@ -26,7 +27,26 @@ bool VisitLookAheadFst(const fst::Fst<fst::StdArc>& fst, Visitor visitor) {
   using internal::VisitIfNamed;
   return VisitIfNamed<fst::StdOLabelLookAheadFst>(fst::olabel_lookahead_fst_type, fst, &visitor) ||
          VisitIfNamed<speech::CompactOLabelLookAheadFst>(speech::compact_olabel_lookahead_fst_type,
-                                                         fst, &visitor);
+                                                         fst, &visitor) ||
+         VisitIfNamed<speech::StdCompactConstOLabelLookAheadFst>(
+             speech::kStdCompactConstOLabelLookAheadFstType, fst, &visitor) ||
+         VisitIfNamed<speech::StdConstOLabelLookAheadFst>(speech::kStdConstOLabelLookAheadFstType,
+                                                          fst, &visitor) ||
+         VisitIfNamed<speech::StdConstCompactOLabelLookAheadFst>(
+             speech::kStdConstCompactOLabelLookAheadFstType, fst, &visitor) ||
+         VisitIfNamed<speech::StdCompactConstCompactOLabelLookAheadFst>(
+             speech::kStdCompactConstCompactOLabelLookAheadFstType, fst, &visitor) ||
+         VisitIfNamed<speech::StdLowOrder2122ConstCompactOLabelLookAheadFst>(
+             speech::kStdLowOrder2122ConstCompactOLabelLookAheadFstType, fst, &visitor) ||
+         VisitIfNamed<speech::ShortMonotoneShrunkCompressedOLabelLookAheadFst>(
+             speech::kShortMonotoneShrunkCompressedOLabelLookAheadFstType, fst, &visitor) ||
+         VisitIfNamed<speech::ShortUnweightedShrunkConstOLabelLookAheadFst>(
+             speech::kShortUnweightedShrunkConstOLabelLookAheadFstType, fst, &visitor) ||
+         VisitIfNamed<speech::ShortUnweightedMonotoneShrunkCompressedOLabelLookAheadFst>(
+             speech::kShortUnweightedMonotoneShrunkCompressedOLabelLookAheadFstType, fst,
+             &visitor) ||
+         VisitIfNamed<speech::ShortUnweightedMonotoneShrunkConstOLabelLookAheadFst>(
+             speech::kShortUnweightedMonotoneShrunkConstOLabelLookAheadFstType, fst, &visitor);
 }
 
 // Whether a lookahead FST holds the labels that each of its states reaches. A file may lack them,

@@ -1,8 +1,5 @@
 #include "speech/decoder2/contrib/keyboard/matcher_factory.h"
 
-#include <fst/label-reachable.h>
-#include <fst/lookahead-matcher.h>
-
 #include "speech/decoder2/contrib/keyboard/composite_lm_accumulator.h"
 #include "speech/decoder2/contrib/keyboard/lookahead_fst_types.h"
 
@@ -15,11 +12,9 @@ fst::MatcherBase<fst::StdArc>* MatcherFactory::CreateMatcher(
   fst::MatcherBase<fst::StdArc>* matcher = nullptr;
   VisitLookAheadFst(fst, [&](const auto& lexicon) {
     using Lexicon = std::decay_t<decltype(lexicon)>;
-    using Reachable =
-        fst::LabelReachable<fst::StdArc, CompositeLmAccumulator, typename Lexicon::MatcherData>;
     using Matcher =
-        fst::LabelLookAheadMatcher<fst::SortedMatcher<typename Lexicon::FST>,
-                                   fst::olabel_lookahead_flags, CompositeLmAccumulator, Reachable>;
+        speech::OLabelLookAheadMatcher<typename Lexicon::FST, typename Lexicon::MatcherData,
+                                       CompositeLmAccumulator>;
     if (!HasReachableLabels(lexicon)) return;
     matcher = new Matcher(&lexicon.GetFst(), fst::MATCH_OUTPUT, lexicon.GetAddOn()->SharedSecond(),
                           new CompositeLmAccumulator(lm_data_));

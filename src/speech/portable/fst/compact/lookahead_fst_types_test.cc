@@ -274,6 +274,16 @@ TEST(CompressedStoreTest, HoldsAnyFst) {
   }
 }
 
+TEST(ShrunkArrayFstDataTest, HoldsUnweightedFsts) {
+  const fst::StdVectorFst source = RandomLexicon(8);
+  std::stringstream file;
+  ASSERT_TRUE(UnweightedShrunkFst(source).Write(file, fst::FstWriteOptions()));
+  const std::unique_ptr<UnweightedShrunkFst> read(
+      UnweightedShrunkFst::Read(file, fst::FstReadOptions()));
+  ASSERT_NE(read, nullptr);
+  EXPECT_TRUE(fst::Equal(source, *read));
+}
+
 TEST(CompressedStoreTest, KeepsTheFirstStatesPlain) {
   const fst::StdVectorFst source = WeightedFst();
   using Compactor = LowOrder4424CompressedFst::Compactor;
