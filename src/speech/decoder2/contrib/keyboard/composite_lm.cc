@@ -114,6 +114,13 @@ void CompositeLmFst::InitArcIterator(StateId s, ArcIteratorData<StdArc>* data) c
   }
 }
 
+int CompositeLmFst::FindAdditional(const ExpandedFst<StdArc>* fst) const {
+  for (int i = 1; i < NumComponents(); ++i) {
+    if (&component(i) == fst) return i;
+  }
+  return -1;
+}
+
 MatcherBase<StdArc>* CompositeLmFst::InitMatcher(MatchType match_type) const {
   return new CompositeLmFstMatcher(*this, match_type);
 }

@@ -77,6 +77,9 @@ class CompositeLmFst : public ImplToExpandedFst<CompositeLmFstImpl, ExpandedFst<
   // The state that state 0 of a component is here.
   StateId Offset(int component) const { return GetImpl()->Offset(component); }
 
+  // The component that is this additional model; -1 for any other FST and null.
+  int FindAdditional(const ExpandedFst<StdArc>* fst) const;
+
   StateId unigram_state() const { return GetImpl()->unigram_state(); }  // -1: none
   // How many arcs stand before the main model's own ones at the unigram state.
   int NumEntryArcs() const { return GetImpl()->NumEntryArcs(); }

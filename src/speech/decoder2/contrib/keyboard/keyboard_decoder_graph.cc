@@ -4,13 +4,13 @@
 #include <fst/lookahead-filter.h>
 #include <fst/lookahead-matcher.h>
 
+#include <algorithm>
 #include <vector>
 
 #include "base/logging.h"
 #include "speech/decoder2/contrib/keyboard/decoder_graph_cache_store.h"
 #include "speech/decoder2/contrib/keyboard/decoder_graph_state_table.h"
 #include "speech/decoder2/contrib/keyboard/keyboard_search_space.h"
-#include "speech/decoder2/contrib/keyboard/lookahead_fst_types.h"
 #include "speech/fst/parallel/compose.h"
 
 namespace speech_decoder {
@@ -28,14 +28,16 @@ using StateTable = DecoderGraphStateTable<Filter::FilterState>;
 using Expander = fst::ComposeExpander<Filter, StateTable>;
 using ComposedFst = fst::ExpanderFst<Expander, DecoderGraphCacheStore>;
 
+// A model file chooses the table's first size; one that is larger than this still grows to what it
+// needs.
+constexpr int32_t kMaxTableInitSize = 1 << 20;
+
 // Null when the lexicon cannot look ahead on its output labels.
 std::unique_ptr<fst::MatcherBase<fst::StdArc>> LexiconMatcher(const StdFst& lexicon,
                                                               const MatcherFactory& factory) {
   std::unique_ptr<fst::MatcherBase<fst::StdArc>> matcher(factory.CreateMatcher(lexicon));
-  if (matcher == nullptr) {
-    bool complete = true;
-    VisitLookAheadFst(lexicon, [&](const auto& fst) { complete = HasReachableLabels(fst); });
-    if (complete) matcher.reset(lexicon.InitMatcher(fst::MATCH_OUTPUT));
+  if (matcher == nullptr && !MatcherFactory::LacksReachableLabels(lexicon)) {
+    matcher.reset(lexicon.InitMatcher(fst::MATCH_OUTPUT));
   }
   if (matcher == nullptr || (matcher->Flags() & fst::kOutputLookAheadMatcher) == 0 ||
       matcher->Type(true) != fst::MATCH_OUTPUT) {

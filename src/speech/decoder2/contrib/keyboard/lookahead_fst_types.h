@@ -3,16 +3,18 @@
 
 #include <fst/matcher-fst.h>
 
+#include <memory>
+#include <type_traits>
+
 #include "speech/portable/fst/compact/lookahead_fst_types.h"
-#include "speech/portable/fst/compact_olabel_lookahead_fst.h"
 
 namespace speech_decoder {
 namespace keyboard {
 
 namespace internal {
 
-template <typename LookAheadFst, typename Visitor>
-bool VisitIfNamed(const char* type, const fst::Fst<fst::StdArc>& fst, Visitor* visitor) {
+template <const char* type, typename LookAheadFst, typename Visitor>
+bool VisitIfNamed(const fst::Fst<fst::StdArc>& fst, Visitor* visitor) {
   if (fst.Type() != type) return false;
   (*visitor)(static_cast<const LookAheadFst&>(fst));
   return true;
@@ -25,35 +27,41 @@ bool VisitIfNamed(const char* type, const fst::Fst<fst::StdArc>& fst, Visitor* v
 template <typename Visitor>
 bool VisitLookAheadFst(const fst::Fst<fst::StdArc>& fst, Visitor visitor) {
   using internal::VisitIfNamed;
-  return VisitIfNamed<fst::StdOLabelLookAheadFst>(fst::olabel_lookahead_fst_type, fst, &visitor) ||
-         VisitIfNamed<speech::CompactOLabelLookAheadFst>(speech::compact_olabel_lookahead_fst_type,
-                                                         fst, &visitor) ||
-         VisitIfNamed<speech::StdCompactConstOLabelLookAheadFst>(
-             speech::kStdCompactConstOLabelLookAheadFstType, fst, &visitor) ||
-         VisitIfNamed<speech::StdConstOLabelLookAheadFst>(speech::kStdConstOLabelLookAheadFstType,
-                                                          fst, &visitor) ||
-         VisitIfNamed<speech::StdConstCompactOLabelLookAheadFst>(
-             speech::kStdConstCompactOLabelLookAheadFstType, fst, &visitor) ||
-         VisitIfNamed<speech::StdCompactConstCompactOLabelLookAheadFst>(
-             speech::kStdCompactConstCompactOLabelLookAheadFstType, fst, &visitor) ||
-         VisitIfNamed<speech::StdLowOrder2122ConstCompactOLabelLookAheadFst>(
-             speech::kStdLowOrder2122ConstCompactOLabelLookAheadFstType, fst, &visitor) ||
-         VisitIfNamed<speech::ShortMonotoneShrunkCompressedOLabelLookAheadFst>(
-             speech::kShortMonotoneShrunkCompressedOLabelLookAheadFstType, fst, &visitor) ||
-         VisitIfNamed<speech::ShortUnweightedShrunkConstOLabelLookAheadFst>(
-             speech::kShortUnweightedShrunkConstOLabelLookAheadFstType, fst, &visitor) ||
-         VisitIfNamed<speech::ShortUnweightedMonotoneShrunkCompressedOLabelLookAheadFst>(
-             speech::kShortUnweightedMonotoneShrunkCompressedOLabelLookAheadFstType, fst,
-             &visitor) ||
-         VisitIfNamed<speech::ShortUnweightedMonotoneShrunkConstOLabelLookAheadFst>(
-             speech::kShortUnweightedMonotoneShrunkConstOLabelLookAheadFstType, fst, &visitor);
+  using namespace speech;  // the types and their names
+  return VisitIfNamed<fst::olabel_lookahead_fst_type, fst::StdOLabelLookAheadFst>(fst, &visitor) ||
+         VisitIfNamed<compact_olabel_lookahead_fst_type, CompactOLabelLookAheadFst>(fst,
+                                                                                    &visitor) ||
+         VisitIfNamed<kStdCompactConstOLabelLookAheadFstType, StdCompactConstOLabelLookAheadFst>(
+             fst, &visitor) ||
+         VisitIfNamed<kStdConstOLabelLookAheadFstType, StdConstOLabelLookAheadFst>(fst, &visitor) ||
+         VisitIfNamed<kStdConstCompactOLabelLookAheadFstType, StdConstCompactOLabelLookAheadFst>(
+             fst, &visitor) ||
+         VisitIfNamed<kStdCompactConstCompactOLabelLookAheadFstType,
+                      StdCompactConstCompactOLabelLookAheadFst>(fst, &visitor) ||
+         VisitIfNamed<kStdLowOrder2122ConstCompactOLabelLookAheadFstType,
+                      StdLowOrder2122ConstCompactOLabelLookAheadFst>(fst, &visitor) ||
+         VisitIfNamed<kShortMonotoneShrunkCompressedOLabelLookAheadFstType,
+                      ShortMonotoneShrunkCompressedOLabelLookAheadFst>(fst, &visitor) ||
+         VisitIfNamed<kShortUnweightedShrunkConstOLabelLookAheadFstType,
+                      ShortUnweightedShrunkConstOLabelLookAheadFst>(fst, &visitor) ||
+         VisitIfNamed<kShortUnweightedMonotoneShrunkCompressedOLabelLookAheadFstType,
+                      ShortUnweightedMonotoneShrunkCompressedOLabelLookAheadFst>(fst, &visitor) ||
+         VisitIfNamed<kShortUnweightedMonotoneShrunkConstOLabelLookAheadFstType,
+                      ShortUnweightedMonotoneShrunkConstOLabelLookAheadFst>(fst, &visitor);
 }
 
-// Whether a lookahead FST holds the labels that each of its states reaches. A file may lack them,
-// and the FST's own matcher must not be asked for then.
+// The labels that each state of a lookahead FST reaches, for one thread. Null when its file lacked
+// them: the FST's own matcher must not be asked for then.
 template <typename LookAheadFst>
-bool HasReachableLabels(const LookAheadFst& fst) {
-  return fst.GetAddOn() != nullptr && fst.GetAddOn()->Second() != nullptr;
+std::shared_ptr<typename LookAheadFst::MatcherData> ReachableLabels(const LookAheadFst& fst) {
+  if (fst.GetAddOn() == nullptr) return nullptr;
+  auto labels = fst.GetAddOn()->SharedSecond();
+  using Labels = typename LookAheadFst::MatcherData;
+  if constexpr (std::is_same_v<Labels, speech::CompressedLabelReachableData>) {
+    // Decodes into a set of its own, which other users of the lexicon must not share.
+    if (labels != nullptr) labels = std::make_shared<Labels>(*labels);
+  }
+  return labels;
 }
 
 }  // namespace keyboard

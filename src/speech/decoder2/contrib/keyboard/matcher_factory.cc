@@ -1,5 +1,8 @@
 #include "speech/decoder2/contrib/keyboard/matcher_factory.h"
 
+#include <type_traits>
+#include <utility>
+
 #include "speech/decoder2/contrib/keyboard/composite_lm_accumulator.h"
 #include "speech/decoder2/contrib/keyboard/lookahead_fst_types.h"
 
@@ -15,11 +18,20 @@ fst::MatcherBase<fst::StdArc>* MatcherFactory::CreateMatcher(
     using Matcher =
         speech::OLabelLookAheadMatcher<typename Lexicon::FST, typename Lexicon::MatcherData,
                                        CompositeLmAccumulator>;
-    if (!HasReachableLabels(lexicon)) return;
-    matcher = new Matcher(&lexicon.GetFst(), fst::MATCH_OUTPUT, lexicon.GetAddOn()->SharedSecond(),
+    auto labels = ReachableLabels(lexicon);
+    if (labels == nullptr) return;
+    matcher = new Matcher(&lexicon.GetFst(), fst::MATCH_OUTPUT, std::move(labels),
                           new CompositeLmAccumulator(lm_data_));
   });
   return matcher;
+}
+
+bool MatcherFactory::LacksReachableLabels(const fst::Fst<fst::StdArc>& fst) {
+  bool lacks = false;
+  VisitLookAheadFst(fst, [&lacks](const auto& lexicon) {
+    lacks = lexicon.GetAddOn() == nullptr || lexicon.GetAddOn()->Second() == nullptr;
+  });
+  return lacks;
 }
 
 }  // namespace keyboard

@@ -23,6 +23,10 @@ class MatcherFactory {
   // for an FST that is no lookahead FST or lacks its data.
   virtual fst::MatcherBase<fst::StdArc>* CreateMatcher(const fst::Fst<fst::StdArc>& fst) const;
 
+  // Whether the FST says that it can look ahead but its file lacked the data. Its own matcher must
+  // not be asked for then.
+  static bool LacksReachableLabels(const fst::Fst<fst::StdArc>& fst);
+
  private:
   const std::shared_ptr<fst::FastLogAccumulatorData> lm_data_;
 };
