@@ -129,13 +129,13 @@ function(test_programs folder)
   endif()
 endfunction()
 
-# One program for each `*_main.cc` of a folder, named after its file.
+# One program for each `*_main.cc` of a folder, named after its file and perhaps with an ending.
 function(tool_programs folder)
   file(GLOB mains CONFIGURE_DEPENDS ${folder}/*_main.cc)
   get_property(rooms GLOBAL PROPERTY rooms)
   foreach(main ${mains})
     cmake_path(GET main STEM program)
-    string(REGEX REPLACE "_main$" "" program ${program})
+    string(REGEX REPLACE "_main$" "${ARGV1}" program ${program})
     add_executable(${program} ${main})
     our_code(${program})
     target_link_libraries(${program} PRIVATE ${rooms} testing ${JNI_LIBRARIES} benchmark::benchmark)
