@@ -122,7 +122,8 @@ class CompressedStore {
   int32_t start_ = fst::kNoStateId;
   int32_t num_plain_states_ = 0;
   int32_t num_plain_elements_ = 0;
-  int32_t first_offset_ = 0;  // of state 0; only carried along
+  int32_t last_state_ = 0;    // these two are only carried along
+  int32_t first_offset_ = 0;  // of state 0
   uint64_t max_value_ = 0;
   bool weighted_ = false;
   bool error_ = false;
@@ -298,9 +299,8 @@ template <typename Element>
 std::string CompressedStore<Element>::ReadPackedPart(std::istream& stream,
                                                      const fst::FstReadOptions& options,
                                                      bool aligned) {
-  int32_t last_state;
   if (!fst::ReadType(stream, &max_value_)) return "Read: Failed to read the maximum value.";
-  if (!fst::ReadType(stream, &last_state)) return "Read: Failed to read the last state";
+  if (!fst::ReadType(stream, &last_state_)) return "Read: Failed to read the last state";
   if (!fst::ReadType(stream, &first_offset_)) return "Read: Failed to read the last state arc.";
   if (!states_.Read(stream, options) ||
       (num_states_ > 0 && states_.count() < num_states_ + 1 - num_plain_states_)) {
@@ -338,7 +338,7 @@ bool CompressedStore<Element>::Write(std::ostream& stream, const fst::FstWriteOp
     fst::WriteType(stream, weighted_);
   }
   fst::WriteType(stream, max_value_);
-  fst::WriteType(stream, int32_t{0});
+  fst::WriteType(stream, last_state_);
   fst::WriteType(stream, first_offset_);
   const bool written =
       states_.Write(stream) && arcs_.Write(stream) && (!weighted_ || next_states_.Write(stream));
