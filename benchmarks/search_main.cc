@@ -26,9 +26,8 @@ using speech_decoder::keyboard::MatcherFactory;
 
 constexpr int kNumTaps = 4000;  // in all texts of one length
 constexpr int kNumPaths = 20;
-constexpr float kBeam = 12;
-// Keys farther away than this cannot be meant.
-constexpr float kMaxKeyCost = 8;
+constexpr float kPruning = 12;     // above the best path
+constexpr float kMaxKeyCost = 25;  // the search's beam
 
 struct Model {
   Model() {
@@ -39,7 +38,6 @@ struct Model {
     fst::FastLogAccumulator<StdArc> accumulator(1000, 20);
     accumulator.Init(*model.lm);
     sums = accumulator.GetData();
-    params.set_local_beam(kBeam);
   }
 
   // Texts of `length` taps, as people type them who look ahead a little.
@@ -77,8 +75,8 @@ const Model& TheModel() {
 }
 
 void ReportTaps(benchmark::State& state) {
-  state.counters["us_per_tap"] =
-      benchmark::Counter(state.iterations() * state.range(0) / 1e6,
+  state.counters["per_tap"] =
+      benchmark::Counter(state.iterations() * state.range(0),
                          benchmark::Counter::kIsRate | benchmark::Counter::kInvert);
 }
 
@@ -133,7 +131,7 @@ void BM_Library(benchmark::State& state) {
   for (auto _ : state) {
     const fst::ComposeFst<StdArc> composed(texts[i++ % texts.size()], graph);
     StdVectorFst pruned, best;
-    fst::Prune(composed, &pruned, kBeam);
+    fst::Prune(composed, &pruned, kPruning);
     fst::ShortestPath(pruned, &best, kNumPaths);
     CHECK(best.NumStates() > 0);
   }

@@ -12,6 +12,7 @@
 #include "absl/strings/str_join.h"
 #include "speech/decoder2/contrib/keyboard/word_completions.h"
 #include "speech/decoder2/fst_search_params.pb.h"
+#include "speech/decoder2/rescoring/rescoring_lm_params.pb.h"
 #include "testing/keyboard-model.h"
 #include "testing/typing-score-cache.h"
 
@@ -49,6 +50,13 @@ class KeyboardDecoderTest : public testing::Test {
   std::unique_ptr<KeyboardDecoder> Create(const fst::Fst<StdArc>& lexicon) {
     return KeyboardDecoder::Create(params_, lexicon, lm_, model_.word_symbols, &scores_, nullptr,
                                    nullptr, MatcherFactory(sums_), MakeWordCompletionPredictor);
+  }
+  std::unique_ptr<KeyboardDecoder> Create(const fst::CompositeLmFst& lm,
+                                          std::unique_ptr<RescoringModel> rescoring_model,
+                                          const fst::ExpandedFst<StdArc>* extra_fst) {
+    return KeyboardDecoder::Create(params_, *model_.lexicon, lm, model_.word_symbols, &scores_,
+                                   std::move(rescoring_model), extra_fst, MatcherFactory(sums_),
+                                   MakeWordCompletionPredictor);
   }
 
   Answer Decode(KeyboardDecoder* decoder, const std::vector<int32_t>& context,
@@ -201,6 +209,94 @@ TEST_F(KeyboardDecoderTest, CompletesWords) {
       last = total;
     }
   }
+}
+
+// The words of the completions, in their order.
+std::vector<std::string> Words(const fixtures::KeyboardModel& model,
+                               const FramePredictions& predictions) {
+  std::vector<std::string> completions;
+  for (const WordCompletion& completion : predictions.completions) {
+    std::vector<std::string> words;
+    for (const Segment& segment : completion.path) words.push_back(model.Word(segment.olabel));
+    completions.push_back(absl::StrJoin(words, " "));
+  }
+  return completions;
+}
+
+TEST_F(KeyboardDecoderTest, CompletesPhrasesOfAnAdditionalModel) {
+  StdVectorFst phrases;  // "gold word" and "gold world"
+  phrases.AddStates(3);
+  phrases.SetStart(0);
+  phrases.SetFinal(1, 0);
+  phrases.AddArc(0, StdArc(model_.Label("gold"), model_.Label("gold"), 1, 2));
+  for (const char* word : {"word", "world"}) {
+    phrases.AddArc(2, StdArc(model_.Label(word), model_.Label(word), 1, 1));
+  }
+  fst::ArcSort(&phrases, fst::ILabelCompare<StdArc>());
+  const fst::CompositeLmFst lm(*model_.lm, {&phrases});
+  const auto completions = [&](const StdVectorFst* extra_fst) {
+    const auto decoder = Create(lm, nullptr, extra_fst);
+    Decode(decoder.get(), {}, TypeTaps("gold", 0, &random_));
+    return Words(model_, decoder->GetPredictions());
+  };
+  EXPECT_THAT(completions(&phrases), testing::IsSupersetOf({"gold", "gold word", "gold world"}));
+  EXPECT_THAT(completions(nullptr), testing::ElementsAre("gold"));
+}
+
+// A user who often types one word after the context.
+class OneWordLm : public RescoringLm {
+ public:
+  explicit OneWordLm(int32_t word) : word_(word) {}
+  int32_t ContextState() const override { return 3; }
+  int32_t InitialState() const override { return 0; }
+  bool ScoreNextWord(int32_t state, int32_t label, float, std::vector<float>* scores,
+                     int32_t* next_state) override {
+    if (state != ContextState() || label != word_) return false;
+    scores->assign(1, 0.25f);
+    *next_state = 4;
+    return true;
+  }
+
+ protected:
+  util::Status InitializeLm(const RescoringLmParams&) override { return {}; }
+
+ private:
+  const int32_t word_;
+};
+
+class TakeTheUsersCost : public WeightCombiner {
+ public:
+  TakeTheUsersCost() : WeightCombiner({"user"}, {WeightCombinationParams()}, 0) {}
+  std::pair<int32_t, float> Combine(float, const std::vector<float>& scores) override {
+    return {0, scores[0]};
+  }
+  std::pair<int32_t, float> WithoutRescoring(float lattice) const override { return {0, lattice}; }
+};
+
+class OneWordModel : public RescoringModel {
+ public:
+  explicit OneWordModel(int32_t word)
+      : components_(std::make_unique<OneWordLm>(word), std::make_unique<TakeTheUsersCost>()) {}
+  bool Init(const RescoringLmParams&) override { return true; }
+  RescoringComponents* components() const override { return &components_; }
+  void SetContext(const std::vector<int32_t>&, bool) override {}
+  int32_t ContextState(const std::vector<int32_t>&, bool) override { return 3; }
+  bool CheckContext(const std::vector<int32_t>&, bool) override { return true; }
+  std::map<int32_t, float> PredictNextWords(const std::vector<int32_t>&, bool) override {
+    return {};
+  }
+
+ private:
+  mutable RescoringComponents components_;
+};
+
+TEST_F(KeyboardDecoderTest, UsersModelsReorderCompletions) {
+  const auto decoder = Create(lm_, std::make_unique<OneWordModel>(model_.Label("held")), nullptr);
+  Decode(decoder.get(), {}, TypeTaps("hel", 0, &random_));
+  const FramePredictions predictions = decoder->GetPredictions();
+  EXPECT_THAT(Words(model_, predictions), testing::ElementsAre("held", "hello", "help"));
+  EXPECT_NEAR(predictions.completions[0].graph_cost, 0.25, 1e-4);
+  EXPECT_NEAR(predictions.completions[1].graph_cost, 1.183, 0.01);
 }
 
 TEST_F(KeyboardDecoderTest, PredictsNextKeys) {
