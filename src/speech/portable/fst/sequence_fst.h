@@ -3,12 +3,13 @@
 
 #include <fst/expanded-fst.h>
 #include <fst/fst.h>
-#include <fst/matcher.h>
 
 #include <cstdint>
 #include <memory>
 #include <utility>
 #include <vector>
+
+#include "speech/portable/fst/single_arc_matcher.h"
 
 namespace speech {
 
@@ -98,50 +99,32 @@ class SequenceFst : public fst::ImplToExpandedFst<internal::SequenceFstImpl<A>> 
   }
 };
 
+// Matches on input labels, or for MATCH_OUTPUT on output labels.
 template <class A>
-class SequenceFstMatcher : public fst::MatcherBase<A> {
+class SequenceFstMatcher : public SingleArcMatcher<A> {
  public:
-  using typename fst::MatcherBase<A>::Label;
-  using typename fst::MatcherBase<A>::StateId;
-  using typename fst::MatcherBase<A>::Weight;
+  using typename SingleArcMatcher<A>::Label;
+  using typename SingleArcMatcher<A>::StateId;
 
-  // Matches on input labels, or for MATCH_OUTPUT on output labels.
   SequenceFstMatcher(const SequenceFst<A>& fst, fst::MatchType match_type)
-      : fst_(fst),
-        match_type_(match_type),
-        loop_(fst::kNoLabel, 0, Weight::One(), fst::kNoStateId) {
-    if (match_type_ == fst::MATCH_OUTPUT) std::swap(loop_.ilabel, loop_.olabel);
-  }
+      : SingleArcMatcher<A>(match_type), fst_(fst) {}
 
   SequenceFstMatcher* Copy(bool /*safe*/ = false) const override {
-    return new SequenceFstMatcher(fst_, match_type_);
+    return new SequenceFstMatcher(fst_, this->match_type_);
   }
-  fst::MatchType Type(bool) const override { return match_type_; }
   const SequenceFst<A>& GetFst() const override { return fst_; }
-  uint64_t Properties(uint64_t properties) const override { return properties; }
-
-  void SetState(StateId s) override {
-    arc_ = fst_.ArcOf(s);
-    loop_.nextstate = s;
-    at_loop_ = at_arc_ = false;
-  }
-  bool Find(Label label) override {
-    at_loop_ = label == 0;
-    at_arc_ = arc_ != nullptr && (match_type_ == fst::MATCH_OUTPUT ? arc_->olabel : arc_->ilabel) ==
-                                     (label == fst::kNoLabel ? 0 : label);
-    return at_loop_ || at_arc_;
-  }
-  bool Done() const override { return !at_loop_ && !at_arc_; }
-  const A& Value() const override { return at_loop_ ? loop_ : *arc_; }
-  void Next() override { (at_loop_ ? at_loop_ : at_arc_) = false; }
 
  private:
+  void EnterState(StateId s) override { state_arc_ = fst_.ArcOf(s); }
+  bool FindArc(Label label, A* arc) override {
+    if (state_arc_ == nullptr) return false;
+    *arc = *state_arc_;
+    return (this->match_type_ == fst::MATCH_OUTPUT ? arc->olabel : arc->ilabel) ==
+           (label == fst::kNoLabel ? 0 : label);
+  }
+
   const SequenceFst<A> fst_;
-  const fst::MatchType match_type_;
-  const A* arc_ = nullptr;  // of the current state
-  A loop_;                  // what stands for staying in the state
-  bool at_loop_ = false;
-  bool at_arc_ = false;  // after the loop
+  const A* state_arc_ = nullptr;
 };
 
 }  // namespace speech

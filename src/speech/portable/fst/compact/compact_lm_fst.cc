@@ -333,44 +333,32 @@ fst::MatcherBase<StdArc>* CompactLmFst::InitMatcher(fst::MatchType match_type) c
 }
 
 CompactLmFstMatcher::CompactLmFstMatcher(const CompactLmFst& fst, fst::MatchType match_type)
-    : fst_(fst),
+    : SingleArcMatcher(match_type),
+      fst_(fst),
       impl_(*fst_.GetImpl()),
-      match_type_(match_type),
       ngram_matcher_(&impl_.ngram_, fst::MATCH_INPUT),
-      unigrams_(fst_, 0),
-      loop_(fst::kNoLabel, 0, Weight::One(), fst::kNoStateId) {
-  if (match_type_ == fst::MATCH_OUTPUT) std::swap(loop_.ilabel, loop_.olabel);
-}
+      unigrams_(fst_, 0) {}
 
-void CompactLmFstMatcher::SetState(StateId s) {
-  if (s == state_) return;
+void CompactLmFstMatcher::EnterState(StateId s) {
   state_ = s;
-  loop_.nextstate = s;
   ngram_matcher_.SetState(s);
 }
 
-bool CompactLmFstMatcher::Find(Label label) {
-  at_loop_ = label == 0;
-  found_ = FindArc(label);
-  return at_loop_ || found_;
-}
-
-bool CompactLmFstMatcher::FindArc(Label label) {
+bool CompactLmFstMatcher::FindArc(Label label, Arc* arc) {
   if (label < fst::kNoLabel || label >= impl_.num_labels_) return false;
-  if (label > 0 && state_ == 0) {
+  const bool is_word = label != fst::kNoLabel;
+  if (is_word && state_ == 0) {
     unigrams_.Seek(label - 1);
-    arc_ = unigrams_.Value();
-    return arc_.weight != Weight::Zero();
+    *arc = unigrams_.Value();
+    return arc->weight != Weight::Zero();
   }
   // Without a label the n-gram matcher finds the back-off arc.
   constexpr auto kNoShortLabel = static_cast<uint16_t>(fst::kNoLabel);
-  const bool is_word = label > 0;
   if (is_word && !impl_.HasShortLabel(label)) return false;
   if (!ngram_matcher_.Find(is_word ? impl_.GetShortLabel(label) : kNoShortLabel)) return false;
-  const ShortArc& arc = ngram_matcher_.Value();
-  arc_.ilabel = arc_.olabel = is_word ? label : 0;
-  arc_.weight = impl_.Cost(arc.weight);
-  arc_.nextstate = arc.nextstate;
+  const ShortArc& short_arc = ngram_matcher_.Value();
+  const Label arc_label = is_word ? label : 0;
+  *arc = Arc(arc_label, arc_label, impl_.Cost(short_arc.weight), short_arc.nextstate);
   return true;
 }
 

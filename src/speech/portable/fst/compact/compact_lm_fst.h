@@ -6,7 +6,6 @@
 #include <fst/extensions/ngram/ngram-fst.h>
 #include <fst/fst.h>
 #include <fst/mapped-file.h>
-#include <fst/matcher.h>
 
 #include <cstdint>
 #include <istream>
@@ -14,6 +13,7 @@
 #include <ostream>
 #include <string>
 
+#include "speech/portable/fst/single_arc_matcher.h"
 #include "speech/portable/fst/tropical_short_weight.h"
 
 namespace speech {
@@ -156,36 +156,24 @@ class ArcIterator<speech::CompactLmFst> : public ArcIteratorBase<StdArc> {
 
 namespace speech {
 
-// Finds at most one arc for a label, after the loop that stands for staying in the state.
-class CompactLmFstMatcher : public fst::MatcherBase<fst::StdArc> {
+class CompactLmFstMatcher : public SingleArcMatcher<fst::StdArc> {
  public:
   CompactLmFstMatcher(const CompactLmFst& fst, fst::MatchType match_type);
 
   CompactLmFstMatcher* Copy(bool /*safe*/ = false) const override {
     return new CompactLmFstMatcher(fst_, match_type_);
   }
-  fst::MatchType Type(bool) const override { return match_type_; }
-  void SetState(StateId s) override;
-  bool Find(Label label) override;
-  bool Done() const override { return !at_loop_ && !found_; }
-  const Arc& Value() const override { return at_loop_ ? loop_ : arc_; }
-  void Next() override { (at_loop_ ? at_loop_ : found_) = false; }
   const CompactLmFst& GetFst() const override { return fst_; }
-  uint64_t Properties(uint64_t properties) const override { return properties; }
 
  private:
-  bool FindArc(Label label);
+  void EnterState(StateId s) override;
+  bool FindArc(Label label, Arc* arc) override;
 
   const CompactLmFst fst_;
   const CompactLmFstImpl& impl_;
-  const fst::MatchType match_type_;
   fst::NGramFstMatcher<CompactLmFstImpl::ShortArc> ngram_matcher_;
   fst::ArcIterator<CompactLmFst> unigrams_;
   StateId state_ = fst::kNoStateId;
-  Arc arc_;
-  Arc loop_;
-  bool found_ = false;
-  bool at_loop_ = false;
 };
 
 }  // namespace speech

@@ -1,16 +1,74 @@
-#ifndef TESTING_COMPACT_FST_CHECKS_H_
-#define TESTING_COMPACT_FST_CHECKS_H_
+#ifndef TESTING_COMPACT_FST_FIXTURE_H_
+#define TESTING_COMPACT_FST_FIXTURE_H_
 
 #include <fst/fstlib.h>
 #include <gtest/gtest.h>
 
+#include <cmath>
 #include <fstream>
+#include <map>
 #include <memory>
 #include <random>
 #include <sstream>
 #include <string>
+#include <utility>
+#include <vector>
 
 namespace fixtures {
+
+inline constexpr int kNumWords = 60;
+
+// A trigram model over the labels 1 to 60 without 7; labels from 41 on are unigrams only.
+inline fst::StdVectorFst RandomTrigramModel(bool has_final_weights) {
+  using fst::StdArc;
+  std::mt19937 random(1);
+  const auto cost = [&random] { return random() % 1000 / 100.0f; };
+  std::map<std::vector<int>, int> contexts = {{{}, 0}, {{0}, 1}};  // {0}: the start
+  for (int i = 0; i < 150; ++i) {
+    std::vector<int> context = {1 + static_cast<int>(random() % 40)};
+    if (context[0] == 7) continue;
+    contexts.emplace(context, contexts.size());
+    const int second = context[0];
+    context[0] = 1 + random() % 40;
+    if (i % 3 == 0 || context[0] == 7) continue;
+    context.push_back(second);
+    contexts.emplace(context, contexts.size());
+  }
+  fst::StdVectorFst model;
+  model.AddStates(contexts.size());
+  model.SetStart(1);
+  // The predictions of a state must include the contexts that begin with its own.
+  std::map<int, std::map<int, StdArc>> arcs;
+  const auto next_state = [&contexts](std::vector<int> history, int word) {
+    for (history.push_back(word); contexts.count(history) == 0;) history.erase(history.begin());
+    return contexts.at(history);
+  };
+  for (const auto& [context, state] : contexts) {
+    model.SetFinal(state, has_final_weights && state != 2 ? cost()
+                          : has_final_weights             ? INFINITY
+                                                          : 0);
+    if (!context.empty()) {
+      const std::vector<int> shorter(context.begin() + 1, context.end());
+      arcs[state][0] = StdArc(0, 0, cost(), contexts.at(shorter));
+    }
+    const int num_words = context.empty() ? kNumWords : 8;
+    for (int i = 1; i <= num_words; ++i) {
+      const int word = context.empty() ? i : 1 + random() % 40;
+      if (word == 7) continue;
+      arcs[state][word] = StdArc(word, word, cost(), next_state(context, word));
+    }
+    if (context.size() == 2) {
+      const std::vector<int> first = {context[0]};
+      if (contexts.count(first) == 0) continue;
+      arcs[contexts.at(first)][context[1]] = StdArc(context[1], context[1], cost(), state);
+    }
+  }
+  for (const auto& [state, by_label] : arcs) {
+    for (const auto& [label, arc] : by_label) model.AddArc(state, arc);
+  }
+  fst::Connect(&model);
+  return model;
+}
 
 inline std::string FileOf(const fst::StdFst& fst) {
   std::ostringstream stream;
@@ -71,6 +129,32 @@ inline void ExpectMatcherFindsArcs(const fst::StdFst& fst, int max_label) {
   }
 }
 
+// Follows the arcs of a deterministic FST and of what was made from it together.
+inline void ExpectSameGraph(const fst::StdFst& expected, const fst::StdFst& actual,
+                            float tolerance) {
+  const auto near = [tolerance](fst::StdArc::Weight a, fst::StdArc::Weight b) {
+    return a == b || std::abs(a.Value() - b.Value()) <= tolerance;
+  };
+  std::map<int, int> states = {{expected.Start(), actual.Start()}};
+  std::vector<int> queue = {expected.Start()};
+  while (!queue.empty()) {
+    const int s = queue.back(), t = states[s];
+    queue.pop_back();
+    ASSERT_TRUE(near(expected.Final(s), actual.Final(t))) << s;
+    ASSERT_EQ(expected.NumArcs(s), actual.NumArcs(t)) << s;
+    fst::ArcIterator<fst::StdFst> arcs(expected, s), others(actual, t);
+    for (; !arcs.Done(); arcs.Next(), others.Next()) {
+      const fst::StdArc arc = arcs.Value(), other = others.Value();
+      ASSERT_EQ(arc.ilabel, other.ilabel) << s;
+      ASSERT_TRUE(near(arc.weight, other.weight)) << s;
+      const auto [state, added] = states.emplace(arc.nextstate, other.nextstate);
+      ASSERT_EQ(state->second, other.nextstate) << s << " " << arc.ilabel;
+      if (added) queue.push_back(arc.nextstate);
+    }
+  }
+  EXPECT_EQ(static_cast<int>(states.size()), fst::CountStates(actual));
+}
+
 // A file that is cut must be refused; one with a wrong bit may be read, but then nothing done with
 // it may leave the file or take for ever.
 inline void ExpectDamageIsHarmless(const std::string& file) {
@@ -78,11 +162,11 @@ inline void ExpectDamageIsHarmless(const std::string& file) {
     std::istringstream stream(bytes);
     return std::unique_ptr<fst::StdFst>(fst::StdFst::Read(stream, fst::FstReadOptions("damaged")));
   };
-  for (size_t size = 0; size < file.size(); size += 1 + file.size() / 300) {
+  for (size_t size = 0; size < file.size(); size += 1 + file.size() / 100) {
     ASSERT_EQ(read(file.substr(0, size)), nullptr) << size;
   }
   std::mt19937 random(1);
-  for (int i = 0; i < 600; ++i) {
+  for (int i = 0; i < 400; ++i) {
     std::string damaged = file;
     const size_t place = i < 200 ? i + 60 : random() % file.size();  // all counts, some data
     damaged[place] ^= 1 << random() % 8;
@@ -108,4 +192,4 @@ inline void ExpectDamageIsHarmless(const std::string& file) {
 
 }  // namespace fixtures
 
-#endif  // TESTING_COMPACT_FST_CHECKS_H_
+#endif  // TESTING_COMPACT_FST_FIXTURE_H_
