@@ -30,6 +30,7 @@ class LegacyTrie {
 
   // The image as it was read.
   bool Write(std::ostream& stream) const;
+  size_t image_size() const { return image_.size(); }
 
  private:
   // Numbers of the same width, packed into 32-bit words.

@@ -96,6 +96,10 @@ bool MarisaTrie::Write(std::ostream& stream) const {
   return static_cast<bool>(stream);
 }
 
+size_t MarisaTrie::ImageSize() const {
+  return legacy_trie_ ? legacy_trie_->image_size() : trie().io_size();
+}
+
 int32_t MarisaTrie::Lookup(std::string_view key) const {
   if (legacy_trie_) return legacy_trie_->Lookup(key);
   try {

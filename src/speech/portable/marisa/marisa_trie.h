@@ -54,6 +54,8 @@ class MarisaTrie {
 
   // In the generation that the trie was read in.
   bool Write(std::ostream& stream) const;
+  // What Write writes. A mapped trie may have had other data behind it.
+  size_t ImageSize() const;
 
   int32_t Lookup(std::string_view key) const;  // -1: absent
   std::string Restore(size_t key_id) const;    // "" for an id out of range

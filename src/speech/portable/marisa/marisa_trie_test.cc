@@ -37,8 +37,9 @@ TEST(MarisaTrieTest, FindsWhatItWasBuiltFrom) {
 
   std::ostringstream stream;
   ASSERT_TRUE(built.Write(stream));
-  const std::string image = stream.str();
+  const std::string image = stream.str() + "other data";
   const MarisaTrie mapped = MarisaTrie::Map(image.data(), image.size()).value();
+  EXPECT_EQ(mapped.ImageSize(), stream.str().size());
   for (const MarisaTrie* trie : {&built, &mapped}) {
     EXPECT_EQ(trie->num_keys(), 6u);
     for (size_t i = 0; i < keys.size(); ++i) {
@@ -115,6 +116,7 @@ TEST(MarisaTrieTest, ReadsImagesOfTheOlderGeneration) {
     std::ostringstream stream;
     EXPECT_TRUE(trie.value().Write(stream));
     EXPECT_EQ(stream.str(), image);
+    EXPECT_EQ(trie.value().ImageSize(), image.size());
   }
   const std::string never_built(92, '\0');
   EXPECT_EQ(MarisaTrie::Map(never_built.data(), 92).value().num_keys(), 0u);

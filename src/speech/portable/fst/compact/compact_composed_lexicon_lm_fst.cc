@@ -42,8 +42,6 @@ constexpr uint64_t kProperties =
     fst::kCyclic | fst::kInitialAcyclic | fst::kNotTopSorted | fst::kAccessible |
     fst::kCoAccessible | fst::kNotString | fst::kExpanded;
 
-int64_t BitBytes(int64_t num_bits) { return (num_bits + 63) / 64 * 8; }
-
 }  // namespace
 
 // Numbers the states and collects the arrays in one breadth-first walk from the unigram state.

@@ -52,8 +52,6 @@ struct NgramCounts {
   uint64_t num_final;
 };
 
-uint64_t NumWords(uint64_t num_bits) { return (num_bits + 63) / 64; }
-
 // Checks what lookups in the n-gram structure rely on.
 bool IsNgramStructure(const char* data, uint64_t size) {
   NgramCounts counts;
@@ -66,8 +64,8 @@ bool IsNgramStructure(const char* data, uint64_t size) {
     return false;
   }
   const auto* context_bits = reinterpret_cast<const uint64_t*>(data + sizeof counts);
-  const uint64_t* future_bits = context_bits + NumWords(2 * num_states + 1);
-  const uint64_t* final_bits = future_bits + NumWords(num_futures + num_states + 1);
+  const uint64_t* future_bits = context_bits + BitBytes(2 * num_states + 1) / 8;
+  const uint64_t* final_bits = future_bits + BitBytes(num_futures + num_states + 1) / 8;
   return IsTrieShape(context_bits, num_states) && (context_bits[0] & 4) != 0 &&
          (future_bits[0] & 1) == 0 &&
          CountOnes(future_bits, num_futures + num_states + 1) == num_futures &&
@@ -201,7 +199,7 @@ CompactLmFstImpl::CompactLmFstImpl(const fst::Fst<StdArc>& lm) : CompactLmFstImp
   std::memcpy(data, ngram.GetData(&size), ngram_size_);
   auto* const lm_words_bits = reinterpret_cast<uint64_t*>(data + (ngram_size_ + 7) / 8 * 8);
   for (int32_t label : short_labels) fst::BitmapIndex::Set(lm_words_bits, label);
-  auto* const weights = reinterpret_cast<uint8_t*>(lm_words_bits + NumWords(num_labels_));
+  auto* const weights = reinterpret_cast<uint8_t*>(lm_words_bits + BitBytes(num_labels_) / 8);
   std::memset(weights, TropicalShortWeight::Zero().Value(), num_unigram_weights_);
   PointIntoData();
   for (fst::ArcIterator<fst::Fst<StdArc>> arcs(lm, unigram_state); !arcs.Done(); arcs.Next()) {
@@ -217,7 +215,7 @@ CompactLmFstImpl::CompactLmFstImpl(const fst::Fst<StdArc>& lm) : CompactLmFstImp
 }
 
 size_t CompactLmFstImpl::DataSize() const {
-  return (ngram_size_ + 7) / 8 * 8 + 8 * NumWords(num_labels_) + num_unigram_weights_;
+  return (ngram_size_ + 7) / 8 * 8 + BitBytes(num_labels_) + num_unigram_weights_;
 }
 
 void CompactLmFstImpl::PointIntoData() {
@@ -226,7 +224,7 @@ void CompactLmFstImpl::PointIntoData() {
   const auto* lm_words = reinterpret_cast<const uint64_t*>(data + (ngram_size_ + 7) / 8 * 8);
   lm_words_.BuildIndex(lm_words, num_labels_, /*enable_select_0_index=*/false,
                        /*enable_select_1_index=*/true);
-  unigram_weights_ = reinterpret_cast<const uint8_t*>(lm_words + NumWords(num_labels_));
+  unigram_weights_ = reinterpret_cast<const uint8_t*>(lm_words + BitBytes(num_labels_) / 8);
 }
 
 // Whether every label has its place, either among the unigrams of the n-gram structure or among the

@@ -1,5 +1,6 @@
 #include "speech/portable/fst/compact/compact_symbol_table.h"
 
+#include <fst/util.h>
 #include <gtest/gtest.h>
 
 #include <fstream>
@@ -7,6 +8,7 @@
 #include <sstream>
 
 #include "speech/portable/fst/augmented_symbol_table.h"
+#include "speech/portable/marisa/marisa_int_vector.h"
 
 namespace speech {
 namespace {
@@ -80,6 +82,32 @@ TEST(CompactSymbolTableTest, RefusesDamagedFiles) {
     std::istringstream input(damaged);
     EXPECT_EQ(CompactSymbolTable::Read(input, ""), nullptr) << place;
   }
+}
+
+TEST(CompactSymbolTableTest, ReadsTriesOfTheOlderGeneration) {
+  std::ifstream image(TEST_DATA "/marisa-0.1.5/words.img", std::ios::binary);
+  const std::string trie(std::istreambuf_iterator<char>(image), {});
+  ByteWidthIntTable labels(1);
+  for (int key_id : {-1, 13, 5}) labels.Push(key_id);
+  std::ostringstream label_image;
+  MarisaWriter writer(&label_image);
+  labels.Write(&writer);
+
+  std::stringstream file;
+  fst::WriteType(file, int32_t{2});
+  fst::WriteType(file, std::string("old"));
+  fst::WriteType(file, std::string("sum"));
+  for (const std::string& region : {trie, label_image.str()}) {
+    fst::WriteType(file, static_cast<int64_t>(region.size()));
+    fst::AlignOutput(file);
+    file << region;
+  }
+  const auto table = CompactSymbolTable::Read(file, "");
+  ASSERT_NE(table, nullptr);
+  EXPECT_EQ(table->Find("relational"), 1);
+  EXPECT_EQ(table->Find(2), "relation");
+  EXPECT_EQ(table->Find(int64_t{0}), "");
+  EXPECT_EQ(table->Find("play"), -1);
 }
 
 TEST(CompactSymbolTableTest, CannotBeChanged) {
