@@ -36,6 +36,7 @@ void MarisaBitVector::push_back(bool bit) {
   if (size_ % 64 == 0) units_.push_back(0);
   units_.elements().back() |= uint64_t{bit} << size_ % 64;
   ++size_;
+  num_1s_ += bit;
 }
 
 void MarisaBitVector::Build(bool enable_select0, bool enable_select1) {
@@ -123,6 +124,7 @@ bool MarisaBitVector::Map(MarisaMapper* mapper) {
   built.units_ = units_;
   built.size_ = size_;
   built.Build(!select0_.empty(), !select1_.empty());
+  if (ranks_.empty()) ranks_ = built.ranks_;  // some writers leave them out
   return num_1s_ == built.num_1s_ && ranks_.bytes() == built.ranks_.bytes() &&
          select0_.bytes() == built.select0_.bytes() && select1_.bytes() == built.select1_.bytes();
 }

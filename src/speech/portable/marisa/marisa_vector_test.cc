@@ -79,6 +79,16 @@ TEST(MarisaBitVectorTest, HasTheImageOfTheTrieLibrary) {
   EXPECT_TRUE(Image(built) == image.substr(0, image.size() - mapper.bytes_left()));
 }
 
+TEST(MarisaBitVectorTest, ReadsImagesWithoutIndexes) {
+  MarisaBitVector bits;
+  for (const bool bit : {true, false, true}) bits.push_back(bit);
+  const std::string image = Image(bits);
+  MarisaBitVector mapped;
+  MarisaMapper mapper(image);
+  ASSERT_TRUE(mapped.Map(&mapper));
+  ExpectCounts(mapped, {true, false, true});
+}
+
 TEST(MarisaBitVectorTest, RefusesDamagedImages) {
   MarisaBitVector bits;
   for (int i = 0; i < 700; ++i) bits.push_back(i % 3 == 0);

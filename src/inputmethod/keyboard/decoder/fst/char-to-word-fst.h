@@ -95,7 +95,8 @@ class CharToWordFst {
                 SpellingLookupFn lookup, float start_cost,
                 const std::vector<std::string>& optional_chars);
 
-  SpellingLookupFn GetDefaultLookupFn() const;
+  // Gives the text itself.
+  static SpellingLookupFn GetDefaultLookupFn();
 
   // True when any spelling was added, or removed. A word added twice has to be removed twice.
   bool AddWord(int32_t label);
@@ -131,6 +132,9 @@ class CharToSubwordsFst {
   const ::fst::StdVectorFst& fst() const { return trie_.fst(); }
 
  private:
+  bool FindLabels(std::string_view spelling, std::vector<int32_t>* folded,
+                  std::vector<int32_t>* written) const;
+
   const ::fst::SymbolTable* const char_symbols_;
   const int32_t word_end_label_;
   const float end_cost_;

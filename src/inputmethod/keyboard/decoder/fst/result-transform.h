@@ -37,7 +37,7 @@ struct SegmentCategoryLabels {
 // For models of word segments: puts the end-of-word label where a word ends.
 class BiseResultTransform : public ResultTransformInterface {
  public:
-  // The symbol tables must outlive this object; the FST is copied.
+  // The segment symbols must outlive this object; the word symbols are read and the FST is copied.
   BiseResultTransform(const ::fst::SymbolTable* word_symbols, const fst::BiseSymbols* bise_symbols,
                       const ::fst::Fst<::fst::StdArc>& transform_fst,
                       std::string_view end_of_word_symbol);
@@ -47,7 +47,6 @@ class BiseResultTransform : public ResultTransformInterface {
 
  private:
   ::fst::VectorFst<::fst::StdLatticeArc> transform_;
-  const ::fst::SymbolTable* const word_symbols_;
   const fst::BiseSymbols* const bise_symbols_;
   const SegmentCategoryLabels categories_;
   const int64_t end_of_word_label_;

@@ -100,12 +100,16 @@ class BiseSubwordContext : public WordContextInterface {
 
   // All ways to cut the words into segments; without states when there is none.
   void BuildLattice(const std::vector<std::string>& words, ::fst::StdVectorFst* lattice) const;
-  // The likeliest way; no labels when there is none. `cost` may be null, and stays then.
+  // The likeliest way; no labels, at an infinite cost, when there is none. `cost` may be null.
   void ShortestLmPath(const ::fst::StdVectorFst& lattice, std::vector<int32_t>* labels,
                       float* cost) const;
   void FewestSegmentsPath(const ::fst::StdVectorFst& lattice, std::vector<int32_t>* labels) const;
 
  private:
+  class LatticeBuilder;
+
+  const std::string& Prefix(bool begins_word, bool ends_word) const;
+
   const Mode mode_;
   const std::string begin_prefix_;
   const std::string inside_prefix_;
