@@ -210,6 +210,7 @@ CompactLmFstImpl::CompactLmFstImpl(const fst::Fst<StdArc>& lm) : CompactLmFstImp
   }
   if (!IsSound()) {
     LOG(ERROR) << "CompactLmFst: A word of the model has no unigram";
+    ngram_ = fst::NGramFst<ShortArc>();  // without states
     SetProperties(fst::kError, fst::kError);
   }
 }
@@ -327,7 +328,8 @@ void CompactLmFst::InitArcIterator(StateId s, fst::ArcIteratorData<StdArc>* data
 }
 
 fst::MatcherBase<StdArc>* CompactLmFst::InitMatcher(fst::MatchType match_type) const {
-  return new CompactLmFstMatcher(*this, match_type);
+  // Without states, the library's own matcher does.
+  return Start() == fst::kNoStateId ? nullptr : new CompactLmFstMatcher(*this, match_type);
 }
 
 CompactLmFstMatcher::CompactLmFstMatcher(const CompactLmFst& fst, fst::MatchType match_type)

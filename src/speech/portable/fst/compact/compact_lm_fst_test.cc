@@ -78,7 +78,14 @@ TEST(CompactLmFstTest, RefusesUnfitModelsAndDamagedFiles) {
   circle.SetStart(0);
   circle.AddArc(0, StdArc(0, 0, 0, 1));
   circle.AddArc(1, StdArc(0, 0, 0, 0));
-  EXPECT_NE(CompactLmFst(circle).Properties(fst::kError, false), 0u);
+  fst::StdVectorFst incomplete = fixtures::RandomTrigramModel(true);
+  incomplete.DeleteArcs(0, 25);  // among them words that follow others
+  for (const auto* model : {&circle, &incomplete}) {
+    const CompactLmFst compact(*model);
+    EXPECT_NE(compact.Properties(fst::kError, false), 0u);
+    EXPECT_EQ(compact.Start(), fst::kNoStateId);
+    const fst::Matcher<fst::StdFst> matcher(compact, fst::MATCH_INPUT);
+  }
 
   fixtures::ExpectDamageIsHarmless(
       fixtures::FileOf(CompactLmFst(fixtures::RandomTrigramModel(true))));

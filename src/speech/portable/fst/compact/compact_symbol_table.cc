@@ -122,9 +122,11 @@ CompactSymbolTable::Impl::Impl(const fst::SymbolTable& table)
   for (const auto& entry : table) {
     // Others are no labels of an FST.
     if (entry.Label() < 0 || entry.Label() >= std::numeric_limits<int32_t>::max()) continue;
-    MarisaTrie::AddKey(keys.get(), entry.Symbol(), 1.0);
+    max_label = std::max(max_label, static_cast<int32_t>(entry.Label()));
+    const std::string symbol = entry.Symbol();
+    if (symbol.empty()) continue;  // a gap in a table of this kind
+    MarisaTrie::AddKey(keys.get(), symbol, 1.0);
     labels.push_back(entry.Label());
-    max_label = std::max(max_label, labels.back());
   }
   trie_ = MarisaTrie::Build(keys.get(), 0).value();
 

@@ -43,6 +43,7 @@ void ExpectSparseTable(const fst::SymbolTable& table) {
 TEST(CompactSymbolTableTest, KeepsLabelsThroughAFile) {
   const CompactSymbolTable built(SparseTable());
   ExpectSparseTable(built);
+  ExpectSparseTable(CompactSymbolTable(static_cast<const fst::SymbolTable&>(built)));
 
   const std::string path = testing::TempDir() + "/symbols";
   for (const int offset : {0, 5, 32}) {  // regions are aligned to the stream, wherever the table is
