@@ -72,6 +72,8 @@ function(message_room name mode text)
   add_library(${name} OBJECT ${sources})
   target_include_directories(${name} SYSTEM PRIVATE ${generated})
   target_link_libraries(${name} PRIVATE dependencies)
+  # Generated code is large and not ours to check: sanitizer builds take it as it is.
+  target_compile_options(${name} PRIVATE -fno-sanitize=all)
   get_property(earlier GLOBAL PROPERTY message_targets)
   if(earlier)
     add_dependencies(${name} ${earlier})
