@@ -3,6 +3,7 @@
 
 #include <cstdint>
 #include <memory>
+#include <new>
 #include <vector>
 
 namespace speech_decoder {
@@ -17,8 +18,8 @@ class MemChunk {
     if (free_.empty()) AddBlock();
     T* const object = free_.back();
     free_.pop_back();
-    *object = T();
-    return object;
+    object->~T();
+    return new (object) T();
   }
   void Free(T* object) { free_.push_back(object); }
 
