@@ -1,9 +1,9 @@
 #include "thread/fiber/select.h"
 
 #include <algorithm>
+#include <random>
 
 #include "absl/container/inlined_vector.h"
-#include "absl/random/random.h"
 #include "base/logging.h"
 #include "thread/fiber/channel-internal.h"
 
@@ -18,7 +18,10 @@ int SelectUntil(util::Clock* clock, absl::Time deadline, absl::Span<const Case> 
   internal::Selector selector;
   absl::InlinedVector<internal::Waiter, 4> waiters;
   for (const Case& c : cases) waiters.push_back({&c, static_cast<int>(waiters.size()), &selector});
-  if (cases.size() > 1) std::shuffle(waiters.begin(), waiters.end(), absl::BitGen());
+  if (cases.size() > 1) {
+    thread_local std::minstd_rand random(std::random_device{}());
+    std::shuffle(waiters.begin(), waiters.end(), random);
+  }
 
   const bool may_wait = deadline != absl::InfinitePast();
   const auto tried = std::find_if(waiters.begin(), waiters.end(), [may_wait](auto& waiter) {
