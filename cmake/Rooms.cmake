@@ -122,8 +122,9 @@ function(test_programs folder)
                           ${JNI_LIBRARIES})
     target_compile_definitions(${room}_test PRIVATE TEST_DATA="${CMAKE_SOURCE_DIR}/testing/data")
     add_test(NAME ${room} COMMAND ${room}_test)
+    set(suppressions suppressions=${CMAKE_SOURCE_DIR}/testing)
     set_tests_properties(${room} PROPERTIES ENVIRONMENT
-      "LSAN_OPTIONS=suppressions=${CMAKE_SOURCE_DIR}/testing/lsan.supp")
+      "LSAN_OPTIONS=${suppressions}/lsan.supp;TSAN_OPTIONS=${suppressions}/tsan.supp")
   endforeach()
   if(TARGET quorble5_test)  # these load the library itself into a JVM
     target_compile_definitions(quorble5_test PRIVATE ENGINE_LIBRARY="$<TARGET_FILE:quorble5>")
