@@ -30,6 +30,101 @@ std::vector<WordCount> TypableWords(const std::vector<WordCount>& words) {
   return sorted;
 }
 
+// The symbols of literals and of the characters of user words.
+constexpr char kLiteralBegin[] = "\x86";
+constexpr char kLiteralEnd[] = "\x87";
+constexpr char kLiteralPrefix[] = "\x9a";
+constexpr char kCharPrefix[] = "\x99";
+
+// Previous keys that are none.
+constexpr int32_t kWordStart = 2;
+constexpr int32_t kLiteralStart = 3;  // also the special input label that begins a literal
+
+constexpr float kLiteralCost = 8;
+constexpr float kLiteralKeyCost = 0.5;
+
+// Outputs of the lexicon that are no words, with provisional labels from `next_label` on.
+class ExtraSymbols {
+ public:
+  explicit ExtraSymbols(int32_t next_label) : next_label_(next_label) {}
+
+  int32_t Label(const std::string& symbol) {
+    const auto [label, added] = labels_.try_emplace(symbol, next_label_);
+    if (added) ++next_label_;
+    return label->second;
+  }
+  const std::map<std::string, int32_t>& labels() const { return labels_; }
+
+ private:
+  std::map<std::string, int32_t> labels_;
+  int32_t next_label_;
+};
+
+std::string WithLetter(const char* prefix, int32_t key) {
+  return prefix + std::string(1, 'a' + key - kSilence - 1);
+}
+
+// How the letters of a spelling go from state `begin` back to the root.
+struct Spelling {
+  const char* prefix;                 // of the symbol that each letter puts out
+  std::string end;                    // what ends it without a key
+  std::string end_with_space;         // what ends it with the space key
+  int32_t before_first;               // what the first letter comes after
+  bool letters_stand_for_themselves;  // or are typed as pairs, like those of words
+};
+
+void AddSpelling(const Spelling& spelling, int begin, ExtraSymbols* symbols,
+                 fst::StdVectorFst* lexicon) {
+  const int32_t end = symbols->Label(spelling.end);
+  const int32_t end_with_space = symbols->Label(spelling.end_with_space);
+  const int first_state = lexicon->NumStates() - kSilence - 1;  // less the first letter's key
+  for (int32_t key = kSilence + 1; key < kNumKeySymbols; ++key) lexicon->AddState();
+  for (int32_t key = kSilence + 1; key < kNumKeySymbols; ++key) {
+    const int state = first_state + key;
+    const int32_t letter = symbols->Label(WithLetter(spelling.prefix, key));
+    lexicon->AddArc(begin, Arc(KeyPairLabel(spelling.before_first, key), letter, 0, state));
+    for (int32_t previous = kSilence + 1; previous < kNumKeySymbols; ++previous) {
+      const int32_t before = spelling.letters_stand_for_themselves ? kWordStart : previous;
+      lexicon->AddArc(first_state + previous, Arc(KeyPairLabel(before, key), letter, 0, state));
+    }
+    lexicon->AddArc(state, Arc(kWordEnd, end, 0, lexicon->Start()));
+    lexicon->AddArc(state, Arc(KeyPairLabel(key, kSilence), end_with_space, 0, lexicon->Start()));
+  }
+}
+
+void AddExtras(const ModelExtras& extras, ExtraSymbols* symbols, fst::StdVectorFst* lexicon) {
+  if (extras.literals) {
+    const int begin = lexicon->AddState();
+    lexicon->AddArc(lexicon->Start(), Arc(kLiteralStart, symbols->Label(kLiteralBegin), 0, begin));
+    AddSpelling({kLiteralPrefix, kLiteralEnd, kLiteralEnd, kLiteralStart, true}, begin, symbols,
+                lexicon);
+  }
+  if (extras.user_words) {
+    const std::string prefix = kCharPrefix;
+    AddSpelling({kCharPrefix, prefix + "[[closure]]", prefix + "sil", 0, false}, lexicon->Start(),
+                symbols, lexicon);
+  }
+}
+
+// One literal, from state 0 to state 1.
+fst::StdVectorFst BuildLiterals(const fst::SymbolTable& word_symbols) {
+  fst::StdVectorFst literals;
+  for (int i = 0; i < 3; ++i) literals.AddState();
+  literals.SetStart(0);
+  literals.SetFinal(1, Arc::Weight::One());
+  const auto add_arc = [&](int from, const std::string& symbol, float cost, int to) {
+    const int32_t label = word_symbols.Find(symbol);
+    literals.AddArc(from, Arc(label, label, cost, to));
+  };
+  add_arc(0, kLiteralBegin, kLiteralCost, 2);
+  for (int32_t key = kSilence + 1; key < kNumKeySymbols; ++key) {
+    add_arc(2, WithLetter(kLiteralPrefix, key), kLiteralKeyCost, 2);
+  }
+  add_arc(2, kLiteralEnd, 0, 1);
+  fst::ArcSort(&literals, fst::ILabelCompare<Arc>());
+  return literals;
+}
+
 fst::SymbolTable KeySymbols() {
   fst::SymbolTable symbols("keys");
   symbols.AddSymbol("<eps>", 0);
@@ -157,36 +252,47 @@ fst::StdVectorFst BuildBigramModel(const std::vector<WordCount>& words,
 }
 
 KeyboardModel BuildKeyboardModel(const std::vector<WordCount>& words,
-                                 const std::vector<PairCount>& pairs) {
+                                 const std::vector<PairCount>& pairs, const ModelExtras& extras) {
   const std::vector<WordCount> typable = TypableWords(words);
-  std::vector<std::string> spellings;
-  for (const WordCount& w : typable) spellings.push_back(w.word);
+  std::vector<std::string> outputs;  // by provisional label, from 1 on
+  for (const WordCount& w : typable) outputs.push_back(w.word);
+  fst::StdVectorFst plain_lexicon = BuildLexicon(outputs);
+  ExtraSymbols symbols(outputs.size() + 1);
+  AddExtras(extras, &symbols, &plain_lexicon);
+  outputs.resize(outputs.size() + symbols.labels().size());
+  for (const auto& [symbol, label] : symbols.labels()) outputs[label - 1] = symbol;
 
   KeyboardModel model;
   model.key_symbols = KeySymbols();
-  const auto lexicon =
-      std::make_shared<const speech::CompactOLabelLookAheadFst>(BuildLexicon(spellings));
+  const auto lexicon = std::make_shared<const speech::CompactOLabelLookAheadFst>(plain_lexicon);
   model.lexicon = lexicon;
 
-  // Lookahead has numbered the words anew.
+  // Lookahead has numbered the outputs anew.
   std::vector<std::pair<int, int>> relabelled;
   fst::LabelLookAheadRelabeler<Arc>::RelabelPairs(*lexicon, &relabelled);
-  std::vector<int32_t> labels(typable.size(), 0);
+  std::vector<int32_t> labels(outputs.size(), 0);
   int32_t highest = lexicon->GetAddOn()->Second()->FinalLabel();
   model.word_symbols = fst::SymbolTable("words");
   model.word_symbols.AddSymbol("<epsilon>", 0);
-  model.word_symbols.AddSymbol("</S>", highest);  // a label that no word has
+  model.word_symbols.AddSymbol("</S>", highest);  // a label that no output has
   for (const auto& [provisional, label] : relabelled) {
     labels[provisional - 1] = label;
     highest = std::max(highest, label);
   }
-  for (size_t i = 0; i < typable.size(); ++i) {
-    model.word_symbols.AddSymbol(typable[i].word, labels[i]);
+  for (size_t i = 0; i < outputs.size(); ++i) model.word_symbols.AddSymbol(outputs[i], labels[i]);
+  if (extras.user_words) {  // characters that words may have and no key types
+    for (const char* character : {"'", "-"}) {
+      model.word_symbols.AddSymbol(std::string(kCharPrefix) + character, ++highest);
+    }
   }
   model.word_symbols.AddSymbol("<UNK>", highest + 1);
   model.word_symbols.AddSymbol(kStart, highest + 2);
 
+  labels.resize(typable.size());
   model.lm = std::make_shared<const fst::StdConstFst>(BuildBigramModel(typable, pairs, labels));
+  if (extras.literals) {
+    model.literals = std::make_shared<const fst::StdConstFst>(BuildLiterals(model.word_symbols));
+  }
   return model;
 }
 

@@ -13,6 +13,10 @@
 
 #include "speech/portable/fst/compact_olabel_lookahead_fst.h"
 
+namespace keyboard::decoder::fst {
+class FstModelParams;
+}  // namespace keyboard::decoder::fst
+
 namespace fixtures {
 
 // How often a word was seen.
@@ -34,16 +38,48 @@ struct KeyboardModel {
   fst::SymbolTable key_symbols;   // "<eps>", "sil", "a" to "z"
   fst::SymbolTable word_symbols;  // "<epsilon>", the words, "</S>", "<UNK>", "<S>"
   std::shared_ptr<const speech::CompactOLabelLookAheadFst> lexicon;
-  std::shared_ptr<const fst::StdConstFst> lm;  // state 0: no history, state 1: "<S>"
+  std::shared_ptr<const fst::StdConstFst> lm;        // state 0: no history, state 1: "<S>"
+  std::shared_ptr<const fst::StdConstFst> literals;  // null without them
 
   int32_t Label(std::string_view word) const;  // -1 for an unknown word
   std::string Word(int32_t label) const;
 };
 
+// What a model can hold beside its words.
+struct ModelExtras {
+  bool literals = false;    // text that is kept as typed
+  bool user_words = false;  // the characters that words added at run time are spelled with
+};
+
 // Words with characters that no key types, and pairs with unknown words, are left out; so are words
 // and pairs without a positive count. Capitals are typed as small letters, "'" and "-" are skipped.
 KeyboardModel BuildKeyboardModel(const std::vector<WordCount>& words,
-                                 const std::vector<PairCount>& pairs);
+                                 const std::vector<PairCount>& pairs,
+                                 const ModelExtras& extras = {});
+
+// The parameters of the fixture's models.
+keyboard::decoder::fst::FstModelParams SmallModelParams();
+
+// Writes a model directory as the engine loads it, and makes the directory if need be. What an
+// earlier model left there goes. False after an ERROR line.
+bool WriteKeyboardModel(const KeyboardModel& model,
+                        const keyboard::decoder::fst::FstModelParams& params,
+                        const std::string& directory);
+bool WriteKeyboardModel(const KeyboardModel& model, const std::string& directory);
+
+// A new directory for temporary files, removed with all that it holds at the end.
+class TemporaryDirectory {
+ public:
+  TemporaryDirectory();
+  ~TemporaryDirectory();
+  TemporaryDirectory(const TemporaryDirectory&) = delete;
+  TemporaryDirectory& operator=(const TemporaryDirectory&) = delete;
+
+  const std::string& path() const { return path_; }
+
+ private:
+  std::string path_;
+};
 
 // The 18 words and 8 pairs that most tests need: "hello world", "good night" and their neighbours.
 const std::vector<WordCount>& SmallWordCounts();

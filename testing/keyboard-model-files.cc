@@ -1,0 +1,72 @@
+#include <unistd.h>
+
+#include <cerrno>
+#include <cstdlib>
+#include <cstring>
+#include <filesystem>
+#include <fstream>
+#include <system_error>
+
+#include "base/logging.h"
+#include "inputmethod/keyboard/decoder/fst/proto/fst-model-params.pb.h"
+#include "testing/keyboard-model.h"
+
+namespace fixtures {
+namespace {
+
+using keyboard::decoder::fst::FstModelParams;
+
+bool WriteFst(const fst::StdFst& fst, const std::string& path) {
+  std::ofstream stream(path, std::ios::binary);
+  const fst::FstWriteOptions options(path, /*write_header=*/true, /*write_isymbols=*/false,
+                                     /*write_osymbols=*/false, /*align=*/true);
+  return fst.Write(stream, options) && stream.flush();
+}
+
+bool WriteMessage(const google::protobuf::MessageLite& message, const std::string& path) {
+  std::ofstream stream(path, std::ios::binary);
+  return message.SerializeToOstream(&stream) && stream.flush();
+}
+
+}  // namespace
+
+FstModelParams SmallModelParams() {
+  FstModelParams params;
+  params.mutable_search_params()->set_response(speech_decoder::FstSearchParams::WORD_LATTICE);
+  params.mutable_search_params()->set_lattice_beam(25);
+  params.set_lm_content_version(20200101);
+  return params;
+}
+
+bool WriteKeyboardModel(const KeyboardModel& model, const FstModelParams& params,
+                        const std::string& directory) {
+  std::error_code error;
+  std::filesystem::create_directories(directory, error);
+  const std::string prefix = directory + "/";
+  for (const char* file : {"lm.acc", "lm.csym", "literals.fst"}) {
+    std::filesystem::remove(prefix + file, error);
+  }
+  const bool written =
+      WriteFst(*model.lexicon, prefix + "lexicon.fst") && WriteFst(*model.lm, prefix + "lm.fst") &&
+      (model.literals == nullptr || WriteFst(*model.literals, prefix + "literals.fst")) &&
+      model.key_symbols.WriteText(prefix + "keys.sym") &&
+      model.word_symbols.WriteText(prefix + "lm.sym") && WriteMessage(params, prefix + "params.pb");
+  if (!written) LOG(ERROR) << "Cannot write a model to " << directory;
+  return written;
+}
+
+bool WriteKeyboardModel(const KeyboardModel& model, const std::string& directory) {
+  return WriteKeyboardModel(model, SmallModelParams(), directory);
+}
+
+TemporaryDirectory::TemporaryDirectory()
+    : path_((std::filesystem::temp_directory_path() / "keyboard-XXXXXX").string()) {
+  CHECK(mkdtemp(path_.data()) != nullptr) << path_ << ": " << std::strerror(errno);
+}
+
+TemporaryDirectory::~TemporaryDirectory() {
+  std::error_code ignored;
+  std::filesystem::remove_all(path_, ignored);
+}
+
+}  // namespace fixtures
