@@ -1,0 +1,89 @@
+#ifndef INPUTMETHOD_KEYBOARD_DECODER_FST_BIKEY_BIKEY_LABELS_H_
+#define INPUTMETHOD_KEYBOARD_DECODER_FST_BIKEY_BIKEY_LABELS_H_
+
+#include <fst/symbol-table.h>
+
+#include <cstdint>
+#include <vector>
+
+#include "absl/container/flat_hash_map.h"
+#include "inputmethod/keyboard/decoder/base/keyboard.h"
+#include "inputmethod/keyboard/decoder/fst/bikey/bikey-model.pb.h"
+
+namespace keyboard {
+namespace decoder {
+namespace fst {
+
+// What a label says about a key: its index on the keyboard, kOffKeyboard + code point for a
+// character that has no key, or one of the negative values.
+constexpr int kOffKeyboard = 1000;
+constexpr int kNoKey = -1;
+constexpr int kSilence = -2;
+constexpr int kWordStart = -3;
+
+// The input labels of a lexicon over pairs of keys, and what they mean on one keyboard. With n =
+// the first free key of the key symbols, label 9 + p + n * q stands for key q after key p. Key p =
+// 0 is none; 2 and 3 are the start of a word that has to be typed exactly.
+class BikeyLabels {
+ public:
+  struct Keys {
+    int16_t previous = kNoKey;
+    int16_t current = kNoKey;
+  };
+
+  // What coming to a key costs when it is the touched one, and when it is another. Only characters
+  // that share their key with others have such costs.
+  struct TransitionCosts {
+    float touched_key;
+    float other_key;
+  };
+
+  // A label with its keys. Here a character without a key has that of its base form, "É" that of
+  // "e", or none.
+  struct Entry {
+    int32_t label;
+    int previous;
+    int current;
+    TransitionCosts transition;
+  };
+
+  // Without a keyboard no label means anything.
+  BikeyLabels(const Keyboard* keyboard, const BikeyModelParams& params,
+              const ::fst::SymbolTable& key_symbols);
+
+  int32_t size() const { return static_cast<int32_t>(keys_.size()); }
+  const Keys& keys(int32_t label) const { return keys_[label]; }
+  // The label's key p.
+  int32_t previous_symbol(int32_t label) const {
+    return label < 9 ? 0 : (label - 9) % num_symbols_;
+  }
+  TransitionCosts transition(int32_t label) const;
+
+  const std::vector<Entry>& word_start() const { return word_start_; }
+  const std::vector<Entry>& context_free() const { return context_free_; }
+  const std::vector<Entry>& pairs() const { return pairs_; }
+  const std::vector<Entry>& after_silence() const { return after_silence_; }
+  const std::vector<int32_t>& to_silence() const { return to_silence_; }
+
+ private:
+  struct Symbol;
+  Symbol FindSymbol(int32_t label, const std::string& text) const;
+  void FillTable(const ::fst::SymbolTable& key_symbols);
+  void FillLists(const Keyboard& keyboard, const ::fst::SymbolTable& key_symbols);
+
+  const int32_t num_symbols_;
+  float key_change_cost_;
+  std::vector<Keys> keys_;
+  absl::flat_hash_map<int32_t, TransitionCosts> alternates_;
+  std::vector<Entry> word_start_;
+  std::vector<Entry> context_free_;
+  std::vector<Entry> pairs_;
+  std::vector<Entry> after_silence_;
+  std::vector<int32_t> to_silence_;
+};
+
+}  // namespace fst
+}  // namespace decoder
+}  // namespace keyboard
+
+#endif  // INPUTMETHOD_KEYBOARD_DECODER_FST_BIKEY_BIKEY_LABELS_H_
