@@ -65,7 +65,7 @@ class NbestKeyedHeap {
   };
 
   const int32_t capacity_;
-  fst::Heap<Entry, WorstFirst> heap_;
+  ::fst::Heap<Entry, WorstFirst> heap_;
   absl::flat_hash_map<Key, int, KeyHash> index_;
 };
 

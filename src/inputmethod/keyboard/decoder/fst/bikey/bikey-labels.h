@@ -4,6 +4,7 @@
 #include <fst/symbol-table.h>
 
 #include <cstdint>
+#include <optional>
 #include <vector>
 
 #include "absl/container/flat_hash_map.h"
@@ -31,11 +32,10 @@ class BikeyLabels {
     int16_t current = kNoKey;
   };
 
-  // What coming to a key costs when it is the touched one, and when it is another. Only characters
-  // that share their key with others have such costs.
-  struct TransitionCosts {
-    float touched_key;
-    float other_key;
+  // Characters that share their key with others have costs of their own.
+  struct Alternate {
+    float cost;
+    bool usable_from_another_key;
   };
 
   // A label with its keys. Here a character without a key has that of its base form, "É" that of
@@ -44,7 +44,7 @@ class BikeyLabels {
     int32_t label;
     int previous;
     int current;
-    TransitionCosts transition;
+    std::optional<Alternate> alternate;
   };
 
   // Without a keyboard no label means anything.
@@ -53,11 +53,11 @@ class BikeyLabels {
 
   int32_t size() const { return static_cast<int32_t>(keys_.size()); }
   const Keys& keys(int32_t label) const { return keys_[label]; }
-  // The label's key p.
+  // The symbol p of the label.
   int32_t previous_symbol(int32_t label) const {
-    return label < 9 ? 0 : (label - 9) % num_symbols_;
+    return label < kFirstPair ? -1 : (label - kFirstPair) % num_symbols_;
   }
-  TransitionCosts transition(int32_t label) const;
+  std::optional<Alternate> alternate(int32_t label) const;
 
   const std::vector<Entry>& word_start() const { return word_start_; }
   const std::vector<Entry>& context_free() const { return context_free_; }
@@ -65,21 +65,29 @@ class BikeyLabels {
   const std::vector<Entry>& after_silence() const { return after_silence_; }
   const std::vector<int32_t>& to_silence() const { return to_silence_; }
 
+  // Whether both are keys in the same place.
+  bool IsSameKey(int key, int other) const;
+  // What it costs that a label means `key` when `touched` was touched.
+  float TransitionCost(const std::optional<Alternate>& alternate, int key, int touched,
+                       float other_key_cost) const;
+
  private:
-  struct Symbol;
-  Symbol FindSymbol(int32_t label, const std::string& text) const;
-  void FillTable(const ::fst::SymbolTable& key_symbols);
+  static constexpr int32_t kFirstPair = 9;
+
+  void FillKeys(const Keyboard& keyboard, const BikeyModelParams& params,
+                const ::fst::SymbolTable& key_symbols);
   void FillLists(const Keyboard& keyboard, const ::fst::SymbolTable& key_symbols);
+  void FindPlaces(const Keyboard& keyboard);
 
   const int32_t num_symbols_;
-  float key_change_cost_;
   std::vector<Keys> keys_;
-  absl::flat_hash_map<int32_t, TransitionCosts> alternates_;
+  absl::flat_hash_map<int32_t, Alternate> alternates_;
   std::vector<Entry> word_start_;
   std::vector<Entry> context_free_;
   std::vector<Entry> pairs_;
   std::vector<Entry> after_silence_;
   std::vector<int32_t> to_silence_;
+  std::vector<int> places_;  // of each key: the first key in the same place
 };
 
 }  // namespace fst

@@ -91,6 +91,8 @@ class BikeyModel : public SpatialModel {
     return IsGestureFrame(frame) ? costs.gesture.data() : costs.tap.data();
   }
 
+  bool AppendStrokes(const TouchPointRange& range);
+  float MinSampleDistance() const;
   bool ExtendLastStroke(const TouchPointRange& range);
   void ScoreAllStrokes(const TouchPointRange& range);
   void ScorePoints(int first);
@@ -101,9 +103,8 @@ class BikeyModel : public SpatialModel {
   LabelCosts* AddOwnedFrame(LabelCosts costs, bool is_gesture);
   void AddSeparator();
   void AddTap(int point, bool after_space);
-  void AddWayToTap(int point, bool after_space);
+  void AddWayToTap(int point);
   void AddGesturePoint(int point, bool at_end);
-  void MarkPoint(int point, int32_t num_frames);
 
   Tap GetTap(int point) const;
   KeyCosts GetKeyCosts(int point) const;
@@ -133,7 +134,7 @@ class BikeyModel : public SpatialModel {
   std::vector<TouchData> strokes_;
   std::unique_ptr<TouchFeatureSequence> touches_;  // of the last stroke
   int first_point_ = 0;                            // where the last stroke starts in the input
-  std::vector<std::unique_ptr<LabelCosts>> owned_frames_;
+  std::vector<LabelCosts> owned_frames_;
   std::vector<const float*> frames_;
   int32_t num_released_ = 0;
   std::vector<bool> is_gesture_;      // by frame

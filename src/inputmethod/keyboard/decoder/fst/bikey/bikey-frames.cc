@@ -1,0 +1,299 @@
+// How BikeyModel turns touches into frames.
+
+#include <algorithm>
+#include <utility>
+
+#include "base/logging.h"
+#include "i18n/utf8/case_mapping.h"
+#include "inputmethod/keyboard/decoder/base/touch-utils.h"
+#include "inputmethod/keyboard/decoder/fst/bikey/bikey-model.h"
+
+namespace keyboard {
+namespace decoder {
+namespace fst {
+namespace {
+
+using speech_decoder::keyboard::kImpossible;
+
+constexpr int32_t kSpace = ' ';
+constexpr int32_t kWildcard = '*';
+
+// Also for sums that are no number.
+float CapCost(float cost) { return cost < kImpossible ? cost : kImpossible; }
+
+// Two strokes of taps are words of their own, unless a space stands between them anyway.
+bool NeedsSeparator(const TouchData& before, const TouchData& after) {
+  const auto& points = before.touch_points();
+  return !before.is_gesture() && !points.empty() && !after.touch_points().empty() &&
+         points.rbegin()->tapped_code() != kSpace && after.touch_points(0).tapped_code() != kSpace;
+}
+
+}  // namespace
+
+// What the user touched.
+struct BikeyModel::Tap {
+  int32_t code;
+  int key;  // -1 when the keyboard has none with the code
+  bool off_keyboard;
+
+  bool Hits(int label_key) const {
+    return label_key >= 0 && (label_key == key || (code >= 1 && label_key == kOffKeyboard + code));
+  }
+};
+
+// What it costs that one touch means a key.
+struct BikeyModel::KeyCosts {
+  std::vector<float> by_key;
+  float off_keyboard;
+
+  float operator[](int key) const {
+    return key >= 0 && key < static_cast<int>(by_key.size()) ? by_key[key] : off_keyboard;
+  }
+};
+
+bool BikeyModel::ComputeScores(const TouchPointRange& range, bool incremental) {
+  if (keyboard_ == nullptr || range.empty()) {
+    Reset();
+    return false;
+  }
+  boundary_point_ = range.committed_count();
+  if (incremental && ExtendLastStroke(range)) return true;
+  ScoreAllStrokes(range);
+  if (!incremental && !strokes_.back().is_gesture()) AddSeparator();
+  return false;
+}
+
+bool BikeyModel::AppendStrokes(const TouchPointRange& range) {
+  return AppendTouchDataAndUnwarp(&strokes_, range, params_.unwarping_offsets_table(),
+                                  static_cast<int>(keyboard_->width()),
+                                  static_cast<int>(keyboard_->height()));
+}
+
+float BikeyModel::MinSampleDistance() const {
+  return params_.decoder_params().min_sample_distance() * keyboard_->key_width();
+}
+
+bool BikeyModel::ExtendLastStroke(const TouchPointRange& range) {
+  if (touches_ == nullptr) return false;
+  const size_t num_strokes = strokes_.size();
+  const int num_points = strokes_.back().touch_points_size();
+  // A new stroke may need a separator before it.
+  if (!AppendStrokes(range) || strokes_.size() != num_strokes) return false;
+  const TouchData& stroke = strokes_.back();
+  if (num_points == stroke.touch_points_size()) return true;
+  const int first = touches_->size();
+  touches_->AddPoints(stroke, num_points, MinSampleDistance());
+  ScorePoints(first);
+  return true;
+}
+
+void BikeyModel::ScoreAllStrokes(const TouchPointRange& range) {
+  Reset();
+  AppendStrokes(range);
+  for (size_t i = 0; i < strokes_.size(); ++i) {
+    if (i > 0) {
+      if (NeedsSeparator(strokes_[i - 1], strokes_[i])) AddSeparator();
+      first_point_ += strokes_[i - 1].touch_points_size();
+    }
+    touches_ = std::make_unique<TouchFeatureSequence>(strokes_[i], 0, MinSampleDistance());
+    ScorePoints(0);
+  }
+}
+
+void BikeyModel::ScorePoints(int first) {
+  if (touches_->size() == 0) return;
+  touches_->Compute(*keyboard_, params_.decoder_params());
+  if (touches_->is_gesture()) {
+    ScoreGesture(first);
+  } else {
+    ScoreTaps(first);
+  }
+}
+
+void BikeyModel::ScoreTaps(int first) {
+  const auto is_space = [this](int i) { return touches_->points()[i].tapped_code == kSpace; };
+  const int32_t stroke_start = NumFrames();
+  for (int i = first; i < touches_->size(); ++i) {
+    const int point = first_point_ + i;
+    // Points of a gesture before these taps were not marked.
+    if (point > static_cast<int>(point_marks_.size())) point_marks_.resize(point, stroke_start);
+    const bool after_space = i == 0 || is_space(i - 1);
+    if (is_space(i)) {
+      AddSeparator();
+      point_marks_.push_back(point == 0 ? 0 : point_marks_.back());
+      continue;
+    }
+    if (i > 0 && !after_space) AddWayToTap(i);
+    if (i > 0 && after_space && params_.separator_cost() < kImpossible) {
+      AddFrame(after_space_, false);
+    }
+    AddTap(i, after_space);
+    point_marks_.push_back(NumFrames());
+  }
+}
+
+void BikeyModel::ScoreGesture(int first) {
+  const bool is_finished = !touches_->IsGestureInProgress();
+  const int last = touches_->size() - 1;
+  for (int i = first; i <= last; ++i) AddGesturePoint(i, i == 0 || (i == last && is_finished));
+  if (!is_finished) return;
+  AddFrame(first_separator_, true);
+  AddFrame(free_, true);
+}
+
+void BikeyModel::AddFrame(const LabelCosts& costs, bool is_gesture) {
+  frames_.push_back(costs.data());
+  is_gesture_.push_back(is_gesture);
+}
+
+BikeyModel::LabelCosts* BikeyModel::AddOwnedFrame(LabelCosts costs, bool is_gesture) {
+  owned_frames_.push_back(std::move(costs));
+  AddFrame(owned_frames_.back(), is_gesture);
+  return &owned_frames_.back();
+}
+
+void BikeyModel::AddSeparator() {
+  AddFrame(first_separator_, false);
+  AddFrame(second_separator_, false);
+}
+
+BikeyModel::Tap BikeyModel::GetTap(int point) const {
+  const TouchFeaturePoint& touch = touches_->points()[point];
+  const int32_t code = touch.tapped_code;
+  Tap tap;
+  tap.code = code > 0 ? SimpleLowerCase(code) : code;
+  tap.key = keyboard_->GetKeyIndex(tap.code);
+  tap.off_keyboard =
+      touch.x < 0 || touch.y < 0 || touch.x > keyboard_->key_width() + keyboard_->width() ||
+      touch.y > keyboard_->key_height() + keyboard_->height() || (tap.code >= 1 && tap.key < 0);
+  return tap;
+}
+
+BikeyModel::KeyCosts BikeyModel::GetKeyCosts(int point) const {
+  const auto& wildcards = params_.wildcard_codes();
+  const Tap tap = GetTap(point);
+  const auto is_wildcard = [&](int32_t code) {
+    return tap.code == kWildcard &&
+           std::find(wildcards.begin(), wildcards.end(), code) != wildcards.end();
+  };
+  const auto cost = [&](int key) -> float {
+    if (!wildcards.empty() && keyboard_->code(key) == kWildcard) return kImpossible;
+    if (is_wildcard(keyboard_->code(key))) return 0;
+    if (params_.nine_key_layout()) return labels_->IsSameKey(key, tap.key) ? 0 : kImpossible;
+    const float score = touches_->KeyScore(point, key);
+    if (!(score > -kImpossible)) return kImpossible;
+    return std::min(-params_.spatial_score_scale() * score, params_.max_key_cost());
+  };
+  KeyCosts costs;
+  for (int key = 0; key < keyboard_->size(); ++key) costs.by_key.push_back(cost(key));
+  costs.off_keyboard = is_wildcard(-1) ? 0 : params_.max_key_cost();
+  return costs;
+}
+
+// In the frame of a tap, the key that was entered on the way to it is finished, and a word may
+// begin.
+void BikeyModel::AddTap(int point, bool after_space) {
+  LabelCosts& costs = *AddOwnedFrame(LabelCosts(NumLabels(), kImpossible), false);
+  const Tap tap = GetTap(point);
+  const bool is_wildcard = tap.code == kWildcard && !params_.wildcard_codes().empty();
+  if (tap.code >= 1 && !known_codes_.contains(tap.code) && !is_wildcard) return;
+  const KeyCosts key_costs = GetKeyCosts(point);
+
+  const bool score_word_start = params_.score_word_start_keys() && !tap.off_keyboard;
+  for (const BikeyLabels::Entry& entry : labels_->word_start()) {
+    if (!tap.Hits(labels_->keys(entry.label).current)) continue;
+    costs[entry.label] = score_word_start ? key_costs[entry.current] : 0;
+  }
+  if (tap.off_keyboard) {
+    for (int32_t label = 2; label < NumLabels(); ++label) {
+      const BikeyLabels::Keys keys = labels_->keys(label);
+      if (keys.previous == kNoKey && tap.Hits(keys.current)) costs[label] = 0;
+    }
+    return;
+  }
+  for (const BikeyLabels::Entry& entry : labels_->context_free()) {
+    if (!after_space) {
+      costs[entry.label] = 0;
+    } else if (entry.current >= 0) {
+      costs[entry.label] = CapCost(labels_->TransitionCost(entry.alternate, entry.current, tap.key,
+                                                           params_.key_change_cost()) +
+                                   key_costs[entry.current]);
+    }
+  }
+  if (after_space || !(params_.pair_cost() < kImpossible)) return;
+  for (const BikeyLabels::Entry& entry : labels_->pairs()) {
+    const float key_cost = key_costs[entry.current];
+    if (key_cost < kImpossible) costs[entry.label] = params_.pair_cost() - key_cost;
+  }
+}
+
+// On the way to a tap its key is entered: that is where it is scored, also as one of two keys that
+// were tapped in the wrong order.
+void BikeyModel::AddWayToTap(int point) {
+  LabelCosts& costs = *AddOwnedFrame(LabelCosts(NumLabels(), kImpossible), false);
+  const Tap tap = GetTap(point);
+  const KeyCosts key_costs = GetKeyCosts(point);
+  const float key_change_cost = params_.key_change_cost();
+
+  for (const BikeyLabels::Entry& entry : labels_->word_start()) {
+    if (!tap.Hits(labels_->keys(entry.label).current)) continue;
+    costs[entry.label] = params_.score_word_start_keys() ? key_costs[entry.current] : 0;
+  }
+  if (tap.off_keyboard) {
+    for (int32_t label = 2; label < NumLabels(); ++label) {
+      const BikeyLabels::Keys keys = labels_->keys(label);
+      if (keys.previous == kNoKey || !tap.Hits(keys.current)) continue;
+      costs[label] = labels_->TransitionCost(labels_->alternate(label), keys.current, tap.key,
+                                             key_change_cost);
+    }
+    return;
+  }
+  const KeyCosts previous_costs = GetKeyCosts(point - 1);
+  const float transposition_cost = params_.transposition_cost();
+  const auto cost_in_order = [&](int previous, int current) {
+    const float cost = key_costs[current];
+    if (current == previous || current >= kOffKeyboard || previous >= kOffKeyboard ||
+        !(cost < kImpossible) || !(transposition_cost < kImpossible)) {
+      return cost;
+    }
+    const float gain = (previous_costs[current] + key_costs[previous] + transposition_cost) -
+                       (cost + previous_costs[previous]);
+    return gain < 0 ? std::max(0.0f, cost + gain) : cost;
+  };
+  for (const BikeyLabels::Entry& entry : labels_->pairs()) {
+    costs[entry.label] =
+        CapCost(labels_->TransitionCost(entry.alternate, entry.current, tap.key, key_change_cost) +
+                cost_in_order(entry.previous, entry.current));
+  }
+  for (const BikeyLabels::Entry& entry : labels_->after_silence()) {
+    costs[entry.label] = key_costs[entry.current];
+  }
+  if (near_space_codes_.contains(tap.code)) {
+    for (const int32_t label : labels_->to_silence()) {
+      costs[label] = params_.near_space_silence_cost();
+    }
+  }
+}
+
+void BikeyModel::AddGesturePoint(int point, bool at_end) {
+  LabelCosts& costs = *AddOwnedFrame(at_end ? gesture_ends_ : gesture_middle_, true);
+  const float weight = params_.gesture_score_weight();
+  const int num_keys = keyboard_->size();
+  const auto add = [&](int32_t label, float score) {
+    if (costs[label] < kImpossible) costs[label] = CapCost(costs[label] - weight * score);
+  };
+  for (const BikeyLabels::Entry& entry : labels_->context_free()) {
+    if (entry.current >= 0) add(entry.label, touches_->KeyScore(point, entry.current));
+  }
+  if (at_end) return;
+  for (const BikeyLabels::Entry& entry : labels_->pairs()) {
+    if (entry.previous >= num_keys || entry.current >= num_keys) continue;
+    add(entry.label, entry.previous == entry.current
+                         ? touches_->KeyScore(point, entry.current)
+                         : touches_->TransitionScore(point, entry.previous, entry.current));
+  }
+}
+
+}  // namespace fst
+}  // namespace decoder
+}  // namespace keyboard
