@@ -12,6 +12,7 @@
 #include "speech/decoder2/contrib/keyboard/keyboard_decoder.h"
 #include "speech/decoder2/contrib/keyboard/word_completions.h"
 #include "speech/decoder2/fst_search_params.pb.h"
+#include "speech/portable/fst/nbest.h"
 #include "testing/keyboard-model.h"
 #include "testing/typing-score-cache.h"
 
@@ -38,6 +39,7 @@ struct Model {
     fst::FastLogAccumulator<StdArc> accumulator(1000, 20);
     accumulator.Init(*model.lm);
     sums = accumulator.GetData();
+    params.set_lattice_beam(kPruning);
   }
 
   // Texts of `length` taps, as people type them who look ahead a little.
@@ -80,23 +82,44 @@ void ReportTaps(benchmark::State& state) {
                          benchmark::Counter::kIsRate | benchmark::Counter::kInvert);
 }
 
-void BM_Search(benchmark::State& state) {
+// Searches the texts and hands each result to `use`.
+template <typename Use>
+void Search(benchmark::State& state, FstSearchParams::ResponseType response, const Use& use) {
   const Model& model = TheModel();
   const auto texts = model.Taps(state.range(0));
   fixtures::TypingScoreCache scores;
+  FstSearchParams params = model.params;
+  params.set_response(response);
   const auto decoder = KeyboardDecoder::Create(
-      model.params, *model.model.lexicon, *model.lm, model.model.word_symbols, &scores, nullptr,
-      nullptr, MatcherFactory(model.sums), speech_decoder::keyboard::MakeWordCompletionPredictor);
+      params, *model.model.lexicon, *model.lm, model.model.word_symbols, &scores, nullptr, nullptr,
+      MatcherFactory(model.sums), speech_decoder::keyboard::MakeWordCompletionPredictor);
   CHECK(decoder != nullptr);
   size_t i = 0;
   for (auto _ : state) {
     scores.frames = texts[i++ % texts.size()];
     decoder->Reset();
-    const auto result = decoder->DecodeFrames(0, state.range(0) - 1);
-    speech::Alignment alignment;
-    CHECK(result->CreateAlignment(&alignment));
+    use(*decoder->DecodeFrames(0, state.range(0) - 1));
   }
   ReportTaps(state);
+}
+
+void BM_Search(benchmark::State& state) {
+  Search(state, FstSearchParams::ONEBEST_PHONEME, [](const auto& result) {
+    speech::Alignment alignment;
+    CHECK(result.CreateAlignment(&alignment));
+  });
+}
+
+// With a lattice and, from it, as many paths as the library is asked for.
+void BM_SearchManyPaths(benchmark::State& state) {
+  Search(state, FstSearchParams::WORD_LATTICE, [](const auto& result) {
+    fst::VectorFst<fst::StdLatticeArc> lattice;
+    CHECK(result.CreateLattice(&lattice));
+    const auto paths = fst::NbestFst<fst::StdLatticeArc>::SafeCreateNbest(lattice);
+    int num_paths = 0;
+    while (num_paths < kNumPaths && paths->AddNextPath()) ++num_paths;
+    CHECK_GT(num_paths, 0);
+  });
 }
 
 StdVectorFst TypedFst(const std::vector<KeyCosts>& taps, float next_pen) {
@@ -139,6 +162,7 @@ void BM_Library(benchmark::State& state) {
 }
 
 BENCHMARK(BM_Search)->Arg(5)->Arg(10)->Arg(20)->Arg(40)->Arg(80)->Unit(benchmark::kMillisecond);
+BENCHMARK(BM_SearchManyPaths)->Arg(5)->Arg(10)->Arg(20)->Unit(benchmark::kMillisecond);
 BENCHMARK(BM_Library)->Arg(5)->Arg(10)->Arg(20)->Unit(benchmark::kMillisecond);
 
 }  // namespace
