@@ -60,7 +60,7 @@ WordCompletion CompletionPath::Complete(const std::vector<int32_t>& words, float
   if (path.empty()) return completion;
   path.back().input_cost += rest;
   path.back().graph_cost += graph_cost - total_graph_cost_;
-  if (rescoring_ != nullptr && !words.empty()) Rescore(words.size(), &completion);
+  if (rescoring_ != nullptr && !words.empty()) Rescore(words, &completion);
   return completion;
 }
 
@@ -82,11 +82,11 @@ void CompletionPath::AppendWords(const std::vector<int32_t>& words, float input_
   }
 }
 
-void CompletionPath::Rescore(size_t num_words, WordCompletion* completion) const {
+void CompletionPath::Rescore(const std::vector<int32_t>& words, WordCompletion* completion) const {
   std::vector<Segment>& path = completion->path;
-  CHECK(path.size() >= num_words);
+  CHECK(path.size() >= words.size());
   int32_t state = history_state_;
-  for (size_t i = path.size() - num_words; i < path.size(); ++i) {
+  for (size_t i = path.size() - words.size(); i < path.size(); ++i) {
     float cost = path[i].graph_cost;
     int32_t next_state = 0;
     const bool known = rescoring_->Rescore(state, path[i].olabel, &cost, &next_state);

@@ -28,7 +28,7 @@ class CompletionPath {
  private:
   void AppendWords(const std::vector<int32_t>& words, float input_cost,
                    std::vector<Segment>* path) const;
-  void Rescore(size_t num_words, WordCompletion* completion) const;
+  void Rescore(const std::vector<int32_t>& words, WordCompletion* completion) const;
 
   const bool append_words_;
   const bool input_labels_;

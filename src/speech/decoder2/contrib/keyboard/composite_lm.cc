@@ -139,10 +139,13 @@ CompositeLmFstMatcher::CompositeLmFstMatcher(const CompositeLmFstMatcher& other,
   current_ = matchers_[0].get();
 }
 
+void CompositeLmFstMatcher::RebuildMatcher(int component) {
+  matchers_[component] =
+      std::make_unique<ComponentMatcher>(fst_->component(component), match_type_);
+}
+
 void CompositeLmFstMatcher::RebuildComponentMatchers() {
-  for (int i = 1; i < fst_->NumComponents(); ++i) {
-    matchers_[i] = std::make_unique<ComponentMatcher>(fst_->component(i), match_type_);
-  }
+  for (int i = 1; i < fst_->NumComponents(); ++i) RebuildMatcher(i);
   state_ = kNoStateId;
   current_ = matchers_[0].get();
 }
@@ -152,6 +155,8 @@ void CompositeLmFstMatcher::SetState(StateId s) {
   state_ = s;
   const int i = fst_->ComponentOf(s);
   offset_ = fst_->Offset(i);
+  // An arc may have led to a state that its component has only had for a while.
+  if (i > 0 && s - offset_ >= CountStates(matchers_[i]->GetFst())) RebuildMatcher(i);
   current_ = matchers_[i].get();
   current_->SetState(s - offset_);
   extra_arcs_ = fst_->GetImpl()->ExtraArcs(s, i);

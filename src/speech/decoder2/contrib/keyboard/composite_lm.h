@@ -113,6 +113,7 @@ class CompositeLmFstMatcher : public MatcherBase<StdArc> {
   using ComponentMatcher = Matcher<Fst<StdArc>>;
 
   CompositeLmFstMatcher(const CompositeLmFstMatcher& other, bool safe);
+  void RebuildMatcher(int component);
 
   const std::unique_ptr<const CompositeLmFst> fst_;
   const MatchType match_type_;

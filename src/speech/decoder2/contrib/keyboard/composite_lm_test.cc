@@ -88,6 +88,8 @@ TEST_F(CompositeLmTest, LastModelMayGrow) {
   EXPECT_EQ(composite.ComponentOf(entry + added), 2);
   matcher.SetState(entry);
   EXPECT_FALSE(matcher.Find(201));
+  matcher.SetState(entry + added);
+  EXPECT_FALSE(matcher.Find(201));
   matcher.RebuildComponentMatchers();
   matcher.SetState(entry);
   ASSERT_TRUE(matcher.Find(201));

@@ -10,11 +10,13 @@ namespace speech_decoder {
 namespace keyboard {
 namespace {
 
+namespace nlp_fst = fst;
+
 // The processor time that this process has spent outside the kernel.
-int64_t UserMilliseconds() {
+int64_t UserMicroseconds() {
   rusage usage = {};
   getrusage(RUSAGE_SELF, &usage);
-  return usage.ru_utime.tv_sec * int64_t{1000} + usage.ru_utime.tv_usec / 1000;
+  return usage.ru_utime.tv_sec * int64_t{1000000} + usage.ru_utime.tv_usec;
 }
 
 }  // namespace
@@ -103,7 +105,7 @@ bool KeyboardDecoder::Initialize(const FstSearchParams& params, bool reset_graph
 
 void KeyboardDecoder::Reset(const std::vector<int32_t>& context, bool sentence_start) {
   const int32_t lm_state = lm_state_.GetState(context, /*from_unigram=*/!sentence_start);
-  CHECK(lm_state != fst::kNoStateId);
+  CHECK(lm_state != nlp_fst::kNoStateId);
   fst_search_.FinalizeSearch();
   TrimGraph();
   if (rescoring_model_ != nullptr) rescoring_model_->SetContext(context, sentence_start);
@@ -129,11 +131,11 @@ void KeyboardDecoder::TrimGraph() {
 }
 
 std::unique_ptr<FstSearchResult> KeyboardDecoder::DecodeFrames(int32_t first, int32_t last) {
-  const int64_t start = UserMilliseconds();
+  const int64_t start = UserMicroseconds();
   score_cache_->SetElapsedTime(0);
   for (int32_t frame = first; frame <= last; ++frame) {
     score_cache_->PrepareFrame(frame);
-    score_cache_->SetElapsedTime(UserMilliseconds() - start);
+    score_cache_->SetElapsedTime((UserMicroseconds() - start) / 1000);
     const util::Status status = fst_search_.Update(DecoderFrame(frame, frame));
     if (!status.ok()) {
       LOG(ERROR) << "FstSearch::Update failed: " << status;
