@@ -87,6 +87,8 @@ class SyllableTable {
 
  private:
   SyllableTable() = default;
+  bool ReadTrie(std::istream& stream, const std::string& source, bool map);
+  bool IsBeginning(std::string_view text) const;  // of a syllable's keys
   void BuildReverseLookup(const ::fst::SymbolTable* symbols);
 
   std::vector<fst::SyllableSet> syllable_sets_;     // by the id of their keys in the trie
