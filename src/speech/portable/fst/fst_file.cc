@@ -25,6 +25,10 @@ std::unique_ptr<fst::StdFst> ReadFst(const std::string& path, bool map) {
     LOG(ERROR) << "Fst::Read: Can't open file: " << path;
     return nullptr;
   }
+  return ReadFst(stream, path, map);
+}
+
+std::unique_ptr<fst::StdFst> ReadFst(std::istream& stream, const std::string& path, bool map) {
   FstScanner scanner(stream);
   fst::FstHeader header;
   if (!scanner.ReadHeader(&header)) {

@@ -6,7 +6,9 @@
 #include <fst/symbol-table.h>
 
 #include <cstdint>
+#include <istream>
 #include <memory>
+#include <ostream>
 #include <string>
 #include <utility>
 #include <vector>
@@ -16,15 +18,22 @@
 #include "inputmethod/keyboard/decoder/fst/proto/precomputed-predictions.pb.h"
 
 namespace keyboard {
+namespace lm {
+namespace emoji {
+class PrefixSearchTable;
+}  // namespace emoji
+}  // namespace lm
+
 namespace decoder {
+
+class SyllableTable;
+class WeightDiscounter;
+class WordFilter;
+
 namespace fst {
 
 class BiseSymbols;
 class LiteralSymbols;
-class PrefixSearchTable;
-class SyllableTable;
-class WeightDiscounter;
-class WordFilter;
 
 // One loaded keyboard language model: the lexicon, the language model and their companions.
 //
@@ -36,13 +45,15 @@ class FstModel {
   using StdFst = ::fst::Fst<::fst::StdArc>;
   using Accumulator = ::fst::FastLogAccumulatorData;
   using PhraseSet = absl::flat_hash_set<std::vector<int32_t>>;
+  using PrefixSearchTable = ::keyboard::lm::emoji::PrefixSearchTable;
 
   FstModel();
   ~FstModel();
   FstModel(const FstModel&) = delete;
   FstModel& operator=(const FstModel&) = delete;
 
-  // Null when anything that is there does not load, or the parts don't fit each other.
+  // Null after an ERROR line when anything that is there does not load, or the parts don't fit each
+  // other.
   static std::unique_ptr<FstModel> LoadFromDirectory(const std::string& directory);
   // `cache_dir` is where the accumulator of this model is kept between loads.
   static std::unique_ptr<FstModel> LoadFromFile(const std::string& path,
@@ -50,6 +61,11 @@ class FstModel {
 
   // Writes the form that LoadFromFile reads.
   bool Write(const std::string& path) const;
+
+  // Whether a decoder and its companions can be built on the model; logs an ERROR line if not. To
+  // be asked again after a change of the parameters. Says nothing about a model without language
+  // model or word symbols: nobody can use that.
+  bool IsFit() const;
 
   const StdFst* lexicon_fst() const { return lexicon_fst_.get(); }
   const StdFst* lm_fst() const { return lm_fst_.get(); }
@@ -102,6 +118,14 @@ class FstModel {
   void set_params(const FstModelParams& params) { params_ = params; }
 
  private:
+  bool ReadFiles(const std::string& prefix);
+  bool ReadSections(uint64_t flags, std::istream& stream, const std::string& path);
+  uint64_t SectionFlags() const;
+  bool WriteSections(std::ostream& stream, const std::string& path) const;
+  // What the model derives from its parameters and symbols.
+  void ParamsLoaded();
+  void SymbolsLoaded();
+
   std::unique_ptr<const StdFst> lexicon_fst_;
   std::unique_ptr<const StdFst> lm_fst_;
   std::unique_ptr<const StdFst> supplemental_lm_fst_;
