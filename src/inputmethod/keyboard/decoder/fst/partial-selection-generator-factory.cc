@@ -18,45 +18,42 @@ std::unique_ptr<PartialSelectionGeneratorInterface> CreatePartialSelectionGenera
     PointOfFrameFn point_of_frame, FrameOfPointFn frame_of_point) {
   CHECK(model != nullptr);
   const FstModelParams& params = model->params();
+  const bool spells_words = params.lm_type() == CHAR_LM;
+  const bool has_syllables = params.HasExtension(SyllablePartialSelectionParams::id);
   if (!params.enable_partial_selection()) return nullptr;
 
-  const SyllableTable* const table = model->syllable_table();
-  const bool has_syllables = params.HasExtension(SyllablePartialSelectionParams::id);
+  // Later ones take up the readings that earlier ones find.
   CompositePartialSelectionGenerator::Generators generators;
-  const auto composite = [&generators] {
-    return std::make_unique<CompositePartialSelectionGenerator>(std::move(generators));
-  };
-  const auto add_syllables = [&] {
-    generators.push_back(std::make_unique<SyllablePartialSelectionGenerator>(
-        params.GetExtension(SyllablePartialSelectionParams::id), *layout, point_of_frame,
-        frame_of_point, table, model->lm_symbols(), unigram_cost));
-  };
-
-  if (params.lm_type() != CHAR_LM) {
+  if (!spells_words) {
     generators.push_back(std::make_unique<WordPartialSelectionGenerator>(point_of_frame));
   } else if (!has_syllables) {
     if (!params.HasExtension(PrefixPartialSelectionParams::id)) return nullptr;
     generators.push_back(std::make_unique<PrefixPartialSelectionGenerator>(
         params.GetExtension(PrefixPartialSelectionParams::id), point_of_frame));
-    return composite();
   }
-  if (table == nullptr) {
+
+  const SyllableTable* const table = model->syllable_table();
+  const bool needs_table = !spells_words || has_syllables;
+  if (needs_table && table == nullptr) {
     LOG(ERROR) << "No syllable table found thus no syllable based partial selection";
-    return composite();
   }
-  if (params.lm_type() != CHAR_LM) {
+  if (needs_table && table != nullptr) {
     const auto& reading_params = params.GetExtension(ReadingTextPartialSelectionParams::id);
-    if (reading_params.enable_hypotheses_based_selection()) {
+    if (!spells_words && reading_params.enable_hypotheses_based_selection()) {
       generators.push_back(std::make_unique<ReadingTextHypothesesBasedPartialSelectionGenerator>(
           reading_params, *layout, table, point_of_frame, frame_of_point));
     }
-    if (has_syllables) {
+    if (!spells_words && has_syllables) {
       generators.push_back(std::make_unique<ReadingTextSyllableBasedPartialSelectionGenerator>(
           reading_params, *layout, table, point_of_frame, frame_of_point));
     }
+    if (has_syllables) {
+      generators.push_back(std::make_unique<SyllablePartialSelectionGenerator>(
+          params.GetExtension(SyllablePartialSelectionParams::id), *layout, point_of_frame,
+          frame_of_point, table, model->lm_symbols(), unigram_cost));
+    }
   }
-  if (has_syllables) add_syllables();
-  return composite();
+  return std::make_unique<CompositePartialSelectionGenerator>(std::move(generators));
 }
 
 }  // namespace fst

@@ -22,7 +22,8 @@ bool IsCostlier(const SyllableHypIterator& a, const SyllableHypIterator& b) {
 std::vector<std::string_view> SplitCharacters(std::string_view text) {
   std::vector<std::string_view> characters;
   while (!text.empty()) {
-    const size_t length = std::min<size_t>(Utf8CharLength(text[0]), text.size());
+    size_t length = 1;
+    while (length < text.size() && IsUtf8Continuation(text[length])) ++length;
     characters.push_back(text.substr(0, length));
     text.remove_prefix(length);
   }
@@ -138,8 +139,8 @@ void SyllablePartialSelectionGenerator::AddSyllables(const ReadingTextHypInfo& r
 
   // Some characters may stay as they are before the syllable.
   std::string kept;
-  const int last = std::min<int>(params_.max_syllable_matches(), characters.size() - 1);
-  for (int i = 0; i <= last; ++i) {
+  for (int i = 0; i < static_cast<int>(characters.size()); ++i) {
+    if (i > params_.max_syllable_matches()) break;
     const float base_cost = params_.selection_cost_offset() + i * params_.unmatched_position_cost();
     for (const Match& match : matches[i]) {
       const std::string text = kept + std::string(match.text);
