@@ -3,6 +3,7 @@
 
 #include <fst/mutable-fst.h>
 
+#include <utility>
 #include <vector>
 
 #include "speech/decoder2/internal/word_lattice_construction.h"
@@ -16,29 +17,32 @@ class WordLatticeBacktraceParams;
 // once, while the construction stays as it is.
 class WordLatticeGenerator {
  public:
-  struct Final {
-    WordLatticeState* state;
-    LatticeCosts costs;  // what ending there adds
-  };
+  using State = WordLatticeConstruction::State;
 
-  void AddFinal(WordLatticeState* state, const LatticeCosts& costs = {});
+  WordLatticeGenerator() = default;
+  ~WordLatticeGenerator();
+  WordLatticeGenerator(const WordLatticeGenerator&) = delete;
+  WordLatticeGenerator& operator=(const WordLatticeGenerator&) = delete;
+
+  // `costs`: what ending there adds.
+  void AddFinal(State* state, const LatticeCosts& costs = {});
 
   // The lattice cleaned up as the parameters say; `lattice_beam` is used when they give no beam.
   // False, and the lattice is untouched, when no path was added.
   bool Finish(const WordLatticeBacktraceParams& params, float lattice_beam,
-              fst::MutableFst<fst::StdLatticeArc>* lattice);
+              fst::MutableFst<fst::StdLatticeArc>* lattice) const;
 
   // The lattice as it was built.
-  bool Finish(fst::MutableFst<fst::StdLatticeArc>* lattice);
+  bool FinishAsIs(fst::MutableFst<fst::StdLatticeArc>* lattice) const;
 
  private:
-  // Leaves out what costs `beam` more than the best path.
-  template <typename Arc>
-  bool Build(float beam, bool remove_epsilon, fst::MutableFst<Arc>* lattice);
+  void NumberStates(State* last);
 
-  std::vector<Final> finals_;
-  WordLatticeSearch search_;
-  float best_cost_ = 1e20f;
+  template <typename Arc>
+  bool Build(fst::MutableFst<Arc>* lattice) const;
+
+  std::vector<State*> states_;  // by number: every state after those that lead to it
+  std::vector<std::pair<State*, LatticeCosts>> finals_;
 };
 
 }  // namespace speech_decoder

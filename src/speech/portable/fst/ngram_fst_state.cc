@@ -51,7 +51,6 @@ NgramFstState::NgramFstState(const fst::Fst<fst::StdArc>& lm_fst, bool match_out
   int32_t state = fst_->Start();
   if (state != fst::kNoStateId) {
     CircleDetector circle(state);
-    matcher_->SetState(state);
     while (BackOff(&state, nullptr)) {
       if (circle.Closed(state)) {
         state = fst::kNoStateId;
@@ -72,28 +71,41 @@ std::unique_ptr<NgramFstState> NgramFstState::Clone() const {
   return std::unique_ptr<NgramFstState>(new NgramFstState(*this));
 }
 
-bool NgramFstState::BackOff(int32_t* state, float* cost) {
-  if (!matcher_->Find(fst::kNoLabel)) return false;
+const fst::StdArc* NgramFstState::FindArc(int32_t state, int32_t label) {
+  matcher_->SetState(state);
+  return matcher_->Find(label) ? &matcher_->Value() : nullptr;
+}
+
+const fst::StdArc* NgramFstState::FindBackOff(int32_t state) {
+  if (FindArc(state, fst::kNoLabel) == nullptr) return nullptr;
   for (; !matcher_->Done(); matcher_->Next()) {
     const fst::StdArc& arc = matcher_->Value();
-    if (arc.ilabel != arc.olabel) continue;
-    if (cost != nullptr) *cost += arc.weight.Value();
-    *state = arc.nextstate;
-    matcher_->SetState(*state);
-    return true;
+    if (arc.ilabel == arc.olabel) return &arc;
   }
-  return false;
+  return nullptr;
+}
+
+bool NgramFstState::BackOff(int32_t* state, float* cost) {
+  const fst::StdArc* const arc = FindBackOff(*state);
+  if (arc == nullptr) return false;
+  if (cost != nullptr) *cost += arc->weight.Value();
+  *state = arc->nextstate;
+  return true;
+}
+
+bool NgramFstState::Advance(int32_t label, int32_t* state, float* cost) {
+  CircleDetector circle(*state);
+  const fst::StdArc* arc;
+  while ((arc = FindArc(*state, label)) == nullptr) {
+    if (!BackOff(state, cost) || circle.Closed(*state)) return false;
+  }
+  if (cost != nullptr) *cost += arc->weight.Value();
+  *state = arc->nextstate;
+  return true;
 }
 
 int32_t NgramFstState::NextState(int32_t label, int32_t state, float* cost) {
-  CircleDetector circle(state);
-  matcher_->SetState(state);
-  while (!matcher_->Find(label)) {
-    if (!BackOff(&state, cost) || circle.Closed(state)) return unigram_state_;
-  }
-  const fst::StdArc& arc = matcher_->Value();
-  if (cost != nullptr) *cost += arc.weight.Value();
-  return arc.nextstate;
+  return Advance(label, &state, cost) ? state : unigram_state_;
 }
 
 int32_t NgramFstState::GetState(const std::vector<int32_t>& context, bool from_unigram,

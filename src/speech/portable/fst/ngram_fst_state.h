@@ -36,6 +36,13 @@ class NgramFstState {
 
   // One step of the walk; its weights are added to `cost`.
   int32_t NextState(int32_t label, int32_t state, float* cost = nullptr);
+  // The same, but false when the model does not know the word. `state` and `cost` tell how far it
+  // backed off then.
+  bool Advance(int32_t label, int32_t* state, float* cost = nullptr);
+
+  // Require a valid object. The arc is null when the state has none, and lasts until the next call.
+  const fst::StdArc* FindArc(int32_t state, int32_t label);
+  const fst::StdArc* FindBackOff(int32_t state);
 
   int32_t unigram_state() const { return unigram_state_; }
   const fst::Fst<fst::StdArc>& fst() const { return *fst_; }
@@ -44,7 +51,7 @@ class NgramFstState {
   NgramFstState(const NgramFstState& other);
 
  private:
-  // Moves the matcher along the back-off arc of its state; false when there is none.
+  // False when the state has no back-off arc.
   bool BackOff(int32_t* state, float* cost);
 
   const std::unique_ptr<const fst::Fst<fst::StdArc>> fst_;

@@ -3,9 +3,11 @@
 
 #include <fst/heap.h>
 
+#include <algorithm>
 #include <cstdint>
 #include <functional>
 #include <utility>
+#include <vector>
 
 #include "absl/container/flat_hash_map.h"
 
@@ -51,6 +53,18 @@ class NbestKeyedHeap {
     Entry worst = heap_.Pop();
     index_.erase(worst.first);
     return worst;
+  }
+
+  // All entries, those that are equally good by their keys.
+  std::vector<Entry> BestFirst() const {
+    std::vector<Entry> entries;
+    entries.reserve(Size());
+    for (const auto& [key, handle] : index_) entries.push_back(heap_.Get(handle));
+    std::sort(entries.begin(), entries.end(), [](const Entry& a, const Entry& b) {
+      if (a.second < b.second) return true;
+      return !(b.second < a.second) && a.first < b.first;
+    });
+    return entries;
   }
 
   bool Contains(const Key& key) const { return index_.contains(key); }
