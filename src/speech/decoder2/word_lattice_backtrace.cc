@@ -28,7 +28,7 @@ Trace* WordLatticeBacktrace::StartTrace(int32_t /*state*/) {
 
 void WordLatticeBacktrace::GiveOwnState(WordTrace* trace) {
   if (trace->has_own_state) return;
-  WordLatticeConstruction::State* const shared = trace->lattice_state;
+  WordLatticeState* const shared = trace->lattice_state;
   const LatticeCosts costs = {trace->cost, trace->graph_cost};
   trace->lattice_state = construction_->AddState(trace->frame, costs);
   trace->has_own_state = true;

@@ -29,7 +29,7 @@ class WordLatticeBacktrace final : public Backtrace {
  private:
   struct WordTrace : Trace {
     // Its own, or that of the nearest trace before it that has one.
-    WordLatticeConstruction::State* lattice_state = nullptr;
+    WordLatticeState* lattice_state = nullptr;
     bool has_own_state = false;
   };
 

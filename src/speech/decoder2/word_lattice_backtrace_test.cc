@@ -209,5 +209,71 @@ TEST(WordLatticeBacktraceTest, HoldsTheShortestPaths) {
   EXPECT_GT(num_lattices, 300);
 }
 
+TEST(WordLatticeBacktraceTest, HoldsAllPathsWithinTheBeamAndNoOthers) {
+  constexpr float kBeam = 4;
+  std::mt19937 random(3);
+  size_t num_paths = 0;
+  for (int round = 0; round < 200; ++round) {
+    SCOPED_TRACE(round);
+    Decoder decoder(RandomGraph(&random));
+    FillWithRandomCosts(&random, &decoder.scores);
+    decoder.params.set_lattice_beam(kBeam);
+    decoder.lattice_params()->set_remove_epsilon(round % 2 == 0);
+    const std::vector<Path> expected = ShortestPaths(decoder, 30);
+    if (expected.empty()) continue;
+    Lattice lattice = decoder.Decode();
+    const std::vector<Path> paths = BestPaths(lattice, 30);
+    const float limit = decoder.search.GetResult(/*final=*/true)->best_cost() + kBeam;
+    for (size_t i = 0; i < expected.size() && expected[i].cost < limit; ++i) {
+      ASSERT_LT(i, paths.size());
+      ASSERT_NEAR(paths[i].cost, expected[i].cost, kTolerance);
+      ++num_paths;
+    }
+    const int num_states = lattice.NumStates();
+    fst::Prune(&lattice, fst::StdLatticeWeight(kBeam + kTolerance, 0));
+    EXPECT_EQ(lattice.NumStates(), num_states);
+  }
+  EXPECT_GT(num_paths, 1000);
+}
+
+TEST(WordLatticeBacktraceTest, KeepsTheBestPathWhateverTheBeam) {
+  for (const float beam : {-1.0f, 0.0f}) {
+    std::mt19937 random(11);
+    for (int round = 0; round < 100; ++round) {
+      Decoder decoder(RandomGraph(&random));
+      FillWithRandomCosts(&random, &decoder.scores);
+      decoder.params.set_lattice_beam(beam);
+      decoder.params.set_garbage_collect_interval(1);
+      const std::vector<Path> expected = ShortestPaths(decoder, 1);
+      const std::vector<Path> paths = BestPaths(decoder.Decode(), 1);
+      const float best_cost = decoder.search.GetResult(/*final=*/true)->best_cost();
+      if (expected.empty() || expected[0].cost > best_cost + kTolerance) continue;  // without words
+      ASSERT_EQ(paths.size(), 1) << round;
+      EXPECT_EQ(paths[0].words, expected[0].words);
+    }
+  }
+}
+
+TEST(WordLatticeBacktraceTest, PathWithoutWordsAndWithInputLabels) {
+  StdVectorFst graph;
+  graph.AddStates(3);
+  graph.SetStart(0);
+  graph.SetFinal(2, 0.5);
+  graph.AddArc(0, StdArc(kFirstKey, 0, 0, 1));
+  graph.AddArc(1, StdArc(kFirstKey + 1, 0, 0, 2));
+  Decoder decoder(graph, 2);
+  Lattice lattice = decoder.Decode();
+  EXPECT_EQ(lattice.NumStates(), 1);
+  EXPECT_FLOAT_EQ(lattice.Final(lattice.Start()).Value(), 1);
+
+  decoder.lattice_params()->set_use_input_labels(true);
+  lattice = decoder.Decode();
+  ASSERT_EQ(lattice.NumStates(), 3);
+  const StdLatticeArc arc = fst::ArcIterator<Lattice>(lattice, 1).Value();
+  EXPECT_EQ(arc.ilabel, kFirstKey + 1);
+  EXPECT_EQ(arc.olabel, 0);
+  EXPECT_EQ(arc.weight.end_frame, 2);
+}
+
 }  // namespace
 }  // namespace speech_decoder

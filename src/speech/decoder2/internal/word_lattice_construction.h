@@ -9,6 +9,9 @@
 
 namespace speech_decoder {
 
+// Rounding must not cost the best path, whatever lattice beam a model asks for.
+constexpr float kMinLatticeBeam = 0.01f;
+
 // The cost of a path or of a part of one.
 struct LatticeCosts {
   float total = 0;
@@ -23,38 +26,71 @@ struct LatticeCosts {
   }
 };
 
-// A lattice that grows while the search runs. Arcs lead backward: each state has those by which it
-// is reached. A pruning keeps what the live histories need. Belongs to one backtrace.
-class WordLatticeConstruction {
+struct WordLatticeState;
+
+struct WordLatticeArc {
+  WordLatticeState* source;
+  int32_t ilabel;
+  int32_t olabel;
+  LatticeCosts costs;
+};
+
+// Arcs lead backward: each state has those by which it is reached.
+struct WordLatticeState {
+  int32_t frame = 0;
+  bool marked = false;    // reached by the running WordLatticeSearch
+  bool is_start = false;  // nothing leads here
+  int32_t number = -1;    // in the FST that is being generated
+  float to_end = 1e20f;   // the cost of the best way from here to an end of the running search
+  LatticeCosts costs;     // of the best path to here
+  absl::InlinedVector<WordLatticeArc, 1> arcs;  // the oldest first
+};
+
+// Finds what lies on the good paths to some states, in the order of their costs. It touches nothing
+// else, so that its time depends on what it finds and not on the size of the lattice.
+class WordLatticeSearch {
  public:
-  struct State;
-  struct Arc {
-    State* source;
-    int32_t ilabel;
-    int32_t olabel;
-    LatticeCosts costs;
-  };
-  struct State {
-    int32_t frame = 0;
-    bool marked = false;      // by the running pruning
-    bool is_start = false;    // nothing leads here
-    int32_t number = -1;      // in the lattice that is being generated
-    float to_active = 1e20f;  // the cost from here to the nearest active state, less its own
-    LatticeCosts costs;       // of the best path to here
-    absl::InlinedVector<Arc, 1> arcs;  // the oldest first
+  // `to_end`: what ending there costs.
+  void AddEnd(WordLatticeState* state, float to_end);
+
+  // Marks the states on paths that cost less than `limit` and returns them.
+  const std::vector<WordLatticeState*>& FindStates(float limit);
+
+  // Of the best path through an arc of a marked state.
+  static float PathCost(const WordLatticeArc& arc, const WordLatticeState& dest) {
+    return arc.source->costs.total + arc.costs.total + dest.to_end;
+  }
+
+  // Leaves the states as they were; `keep_marks`: but for their marks.
+  void Clear(bool keep_marks);
+
+ private:
+  struct QueueEntry {
+    float cost;
+    WordLatticeState* state;
+
+    friend bool operator<(const QueueEntry& a, const QueueEntry& b) { return a.cost > b.cost; }
   };
 
+  std::vector<QueueEntry> queue_;  // a heap; may hold states that were marked since
+  std::vector<WordLatticeState*> found_;
+};
+
+// A lattice that grows while the search runs. A pruning keeps what the live histories need. Belongs
+// to one backtrace.
+class WordLatticeConstruction {
+ public:
   explicit WordLatticeConstruction(bool use_input_labels) : use_input_labels_(use_input_labels) {}
 
   // The first state after Clear is the start.
-  State* AddState(int32_t frame, const LatticeCosts& costs);
+  WordLatticeState* AddState(int32_t frame, const LatticeCosts& costs);
 
   // Without input labels in the lattice both are the output label.
-  void AddArc(int32_t ilabel, int32_t olabel, const LatticeCosts& costs, State* dest,
-              State* source);
+  void AddArc(int32_t ilabel, int32_t olabel, const LatticeCosts& costs, WordLatticeState* dest,
+              WordLatticeState* source);
 
   // The next pruning keeps this state and the ways to it.
-  void MarkActive(State* state);
+  void MarkActive(WordLatticeState* state) { active_.AddEnd(state, -state->costs.total); }
   // Drops every path that costs `beam` more than the best one to the same active state.
   void Prune(float beam);
 
@@ -62,19 +98,9 @@ class WordLatticeConstruction {
   int32_t NumStates() const { return states_.Size(); }
 
  private:
-  struct QueueEntry {
-    float cost;  // of the best path through the state, against the best one to its active state
-    State* state;
-
-    friend bool operator<(const QueueEntry& a, const QueueEntry& b) { return a.cost > b.cost; }
-  };
-
-  void FindCostsToActive(float beam);
-
   const bool use_input_labels_;
-  TracePool<State> states_;
-  std::vector<QueueEntry> queue_;  // a heap; may hold states that were settled since
-  std::vector<State*> settled_;
+  TracePool<WordLatticeState> states_;
+  WordLatticeSearch active_;
 };
 
 }  // namespace speech_decoder

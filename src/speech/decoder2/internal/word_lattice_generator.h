@@ -3,7 +3,6 @@
 
 #include <fst/mutable-fst.h>
 
-#include <utility>
 #include <vector>
 
 #include "speech/decoder2/internal/word_lattice_construction.h"
@@ -17,32 +16,29 @@ class WordLatticeBacktraceParams;
 // once, while the construction stays as it is.
 class WordLatticeGenerator {
  public:
-  using State = WordLatticeConstruction::State;
+  struct Final {
+    WordLatticeState* state;
+    LatticeCosts costs;  // what ending there adds
+  };
 
-  WordLatticeGenerator() = default;
-  ~WordLatticeGenerator();
-  WordLatticeGenerator(const WordLatticeGenerator&) = delete;
-  WordLatticeGenerator& operator=(const WordLatticeGenerator&) = delete;
-
-  // `costs`: what ending there adds.
-  void AddFinal(State* state, const LatticeCosts& costs = {});
+  void AddFinal(WordLatticeState* state, const LatticeCosts& costs = {});
 
   // The lattice cleaned up as the parameters say; `lattice_beam` is used when they give no beam.
   // False, and the lattice is untouched, when no path was added.
   bool Finish(const WordLatticeBacktraceParams& params, float lattice_beam,
-              fst::MutableFst<fst::StdLatticeArc>* lattice) const;
+              fst::MutableFst<fst::StdLatticeArc>* lattice);
 
   // The lattice as it was built.
-  bool FinishAsIs(fst::MutableFst<fst::StdLatticeArc>* lattice) const;
+  bool Finish(fst::MutableFst<fst::StdLatticeArc>* lattice);
 
  private:
-  void NumberStates(State* last);
-
+  // Leaves out what costs `beam` more than the best path.
   template <typename Arc>
-  bool Build(fst::MutableFst<Arc>* lattice) const;
+  bool Build(float beam, bool remove_epsilon, fst::MutableFst<Arc>* lattice);
 
-  std::vector<State*> states_;  // by number: every state after those that lead to it
-  std::vector<std::pair<State*, LatticeCosts>> finals_;
+  std::vector<Final> finals_;
+  WordLatticeSearch search_;
+  float best_cost_ = 1e20f;
 };
 
 }  // namespace speech_decoder

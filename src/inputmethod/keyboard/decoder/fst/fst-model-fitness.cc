@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/logging.h"
+#include "inputmethod/keyboard/decoder/fst/bikey/bikey-model.h"
 #include "inputmethod/keyboard/decoder/fst/bise-symbols.h"
 #include "inputmethod/keyboard/decoder/fst/fst-model.h"
 #include "inputmethod/keyboard/decoder/fst/token-binding-types.h"
@@ -13,9 +14,6 @@ namespace keyboard {
 namespace decoder {
 namespace fst {
 namespace {
-
-// The spatial model keeps a table of all pairs of keys.
-constexpr int64_t kMaxKeySymbols = 8192;
 
 // A language model must be sorted for the search to look words up.
 bool IsLm(const FstModel::StdFst& fst) {
@@ -50,8 +48,9 @@ const char* FindFault(const FstModel& model) {
   }
 
   const ::fst::SymbolTable* keys = model.key_symbols();
-  if (keys == nullptr || keys->Find("sil") < 0) return "no key symbols, or none for the space key";
-  if (keys->AvailableKey() > kMaxKeySymbols) return "key symbols with labels out of range";
+  if (keys == nullptr || !BikeyModel::AreValidKeySymbols(*keys)) {
+    return "no key symbols, none for the space key, or labels out of range";
+  }
 
   if (!CompoundBindingTypeDecoder::AreValidMarkers(params.marker_characters())) {
     return "repeated marker characters";

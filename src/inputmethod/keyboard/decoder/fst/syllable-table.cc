@@ -265,7 +265,7 @@ std::vector<SyllableTable::ScoredSyllable> SyllableTable::FindSyllables(
     for (const int32_t code : codes) {
       if (code != touch.tapped_code() && is_exact(code)) continue;
       const float score = key_score(code, touch.x(), touch.y());
-      if (!(score < params.min_key_score())) keys.emplace_back(code, score);
+      if (score >= params.min_key_score()) keys.emplace_back(code, score);
     }
     std::vector<Beginning> longer;
     for (const Beginning& beginning : beginnings) {
