@@ -702,3 +702,9 @@ void ShrunkArray::Build(const uint64_t* values, size_t n, int complexity, Header
   const Coding coding = CodingChooser(statistics, n).Choose(complexity);
   *header = ImageWriter(coding, &statistics, values, n, out).Write();
 }
+
+void ShrunkArrayLazyRead(std::unique_ptr<ShrunkArray::Reader>* slot, const void* words,
+                         const ShrunkArray::Header& header) {
+  if (*slot == nullptr) *slot = ShrunkArray::NewReader();
+  (*slot)->Init(words, header);
+}

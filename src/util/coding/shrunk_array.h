@@ -73,4 +73,9 @@ class ShrunkArray::Reader {
   uint64_t next_index_ = ~uint64_t{0};
 };
 
+// Binds the reader of a slot to an array. An empty slot gets its reader only now; one that is there
+// serves again, so that moving on to another array allocates nothing.
+void ShrunkArrayLazyRead(std::unique_ptr<ShrunkArray::Reader>* slot, const void* words,
+                         const ShrunkArray::Header& header);
+
 #endif  // UTIL_CODING_SHRUNK_ARRAY_H_

@@ -106,14 +106,18 @@ std::vector<uint64_t> RandomValues(std::mt19937_64* random) {
 
 TEST(ShrunkArrayTest, ReadsBack) {
   std::mt19937_64 random(3);
+  std::unique_ptr<ShrunkArray::Reader> slot;
+  const ShrunkArray::Reader* first_reader = nullptr;
   for (int round = 0; round < 600; ++round) {
     const std::vector<uint64_t> values = RandomValues(&random);
     const Image image =
         Build(values, 1 + round % 3, std::vector<uint64_t>(random() % 3, ~uint64_t{0}));
     ASSERT_TRUE(ShrunkArray::ImageFits(image.header, image.words.data(), image.words.size(),
                                        values.size()));
-    ShrunkArray::Reader reader;
-    reader.Init(image.words.data(), image.header);
+    ShrunkArrayLazyRead(&slot, image.words.data(), image.header);
+    if (round == 0) first_reader = slot.get();
+    ASSERT_EQ(slot.get(), first_reader);  // one serves all images
+    ShrunkArray::Reader& reader = *slot;
     for (size_t i = 0; i < values.size(); ++i) {
       ASSERT_EQ(reader.Get(i), values[i]) << round << " " << i;
       ASSERT_EQ(reader.GetMonotone(i), values[i]) << round << " " << i;

@@ -26,6 +26,14 @@ class ShrunkDataAndReader {
   // The owner knows the number of values. Past the end: 0, or a value that means nothing.
   uint64_t Get(uint64_t i) const { return i < capacity_ ? reader_.GetMonotone(i) : 0; }
 
+  // The same with a reader of the caller's own, which is quicker at reading in order.
+  void Bind(std::unique_ptr<ShrunkArray::Reader>* reader) const {
+    ShrunkArrayLazyRead(reader, region_->data(), header_);
+  }
+  uint64_t Get(uint64_t i, ShrunkArray::Reader* reader) const {
+    return i < capacity_ ? reader->Get(i) : 0;
+  }
+
   // Whether there can be `n` values. To be asked after reading a file.
   bool Holds(uint64_t n) const { return n <= capacity_; }
 

@@ -3,6 +3,7 @@
 
 #include <fst/compact-fst.h>
 
+#include <array>
 #include <cstdint>
 #include <istream>
 #include <memory>
@@ -18,7 +19,11 @@ namespace fst {
 // array of its own. Does not change once it is built or read; copies share the data.
 template <typename Element>
 class ShrunkArrayFstData {
+  enum Column { kOffset, kILabel, kOLabel, kWeight, kNextState, kNumColumns };
+
  public:
+  using Readers = std::array<std::unique_ptr<ShrunkArray::Reader>, kNumColumns>;
+
   template <typename Arc, typename ArcCompactor>
   ShrunkArrayFstData(const Fst<Arc>& fst, const ArcCompactor& arc_compactor) {
     const CompactArcStore<Element, uint32_t> plain(fst, arc_compactor);
@@ -62,13 +67,21 @@ class ShrunkArrayFstData {
 
   uint32_t States(ssize_t s) const { return columns_[kOffset].Get(s); }
   Element Compacts(size_t i) const {
-    Element element{};
-    element.ilabel = columns_[kILabel].Get(i);
-    element.olabel = columns_[kOLabel].Get(i);
-    element.weight = columns_[kWeight].Get(i);
-    element.nextstate = columns_[kNextState].Get(i);
-    return element;
+    return MakeElement([&](Column column) { return columns_[column].Get(i); });
   }
+
+  // The same through the readers of one iterator.
+  void Bind(Readers* readers) const {
+    for (int i = 0; i < kNumColumns; ++i) columns_[i].Bind(&(*readers)[i]);
+  }
+  uint32_t States(ssize_t s, const Readers& readers) const {
+    return columns_[kOffset].Get(s, readers[kOffset].get());
+  }
+  Element Compacts(size_t i, const Readers& readers) const {
+    return MakeElement(
+        [&](Column column) { return columns_[column].Get(i, readers[column].get()); });
+  }
+
   size_t NumStates() const { return num_states_; }
   size_t NumCompacts() const { return States(num_states_); }
   size_t NumArcs() const { return num_arcs_; }
@@ -80,14 +93,70 @@ class ShrunkArrayFstData {
   }
 
  private:
-  enum Column { kOffset, kILabel, kOLabel, kWeight, kNextState, kNumColumns };
-
   ShrunkArrayFstData() = default;
+
+  template <typename Field>
+  static Element MakeElement(const Field& field) {
+    Element element{};
+    element.ilabel = field(kILabel);
+    element.olabel = field(kOLabel);
+    element.weight = field(kWeight);
+    element.nextstate = field(kNextState);
+    return element;
+  }
 
   int64_t num_states_ = 0;
   int64_t num_arcs_ = 0;
   int64_t start_ = kNoStateId;
   ShrunkDataAndReader columns_[kNumColumns];
+};
+
+// The arcs of one state, read in order by readers that serve again for the next state. What the
+// library's arc iterators stand on.
+template <typename ArcCompactor, typename Unsigned, typename Element>
+class CompactArcState<ArcCompactor, Unsigned, ShrunkArrayFstData<Element>> {
+ public:
+  using Arc = typename ArcCompactor::Arc;
+  using StateId = typename Arc::StateId;
+  using Weight = typename Arc::Weight;
+  using Compactor = CompactArcCompactor<ArcCompactor, Unsigned, ShrunkArrayFstData<Element>>;
+
+  CompactArcState() = default;
+  CompactArcState(const Compactor* compactor, StateId s) { Set(compactor, s); }
+
+  void Set(const Compactor* compactor, StateId s) {
+    compactor_ = compactor;
+    s_ = s;
+    const ShrunkArrayFstData<Element>& store = *compactor->GetCompactStore();
+    store.Bind(&readers_);
+    first_ = store.States(s, readers_);
+    num_arcs_ = store.States(s + 1, readers_) - first_;
+    has_final_ = num_arcs_ > 0 && Expand(first_, kArcILabelValue).ilabel == kNoLabel;
+    if (has_final_) {
+      ++first_;
+      --num_arcs_;
+    }
+  }
+
+  StateId GetStateId() const { return s_; }
+  size_t NumArcs() const { return num_arcs_; }
+  Arc GetArc(size_t i, uint8_t flags) const { return Expand(first_ + i, flags); }
+  Weight Final() const {
+    return has_final_ ? Expand(first_ - 1, kArcWeightValue).weight : Weight::Zero();
+  }
+
+ private:
+  Arc Expand(size_t element, uint8_t flags) const {
+    return compactor_->GetArcCompactor()->Expand(
+        s_, compactor_->GetCompactStore()->Compacts(element, readers_), flags);
+  }
+
+  const Compactor* compactor_ = nullptr;
+  StateId s_ = kNoStateId;
+  typename ShrunkArrayFstData<Element>::Readers readers_;
+  size_t first_ = 0;
+  size_t num_arcs_ = 0;
+  bool has_final_ = false;
 };
 
 }  // namespace fst
