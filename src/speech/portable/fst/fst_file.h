@@ -102,6 +102,21 @@ struct FstBody<fst::VectorFst<Arc>> {
   }
 };
 
+// Reads an FST of type F, whose header may come with the options. Null after an ERROR line.
+template <typename F>
+F* ReadComplete(std::istream& stream, const fst::FstReadOptions& options) {
+  FstScanner scanner(stream);
+  fst::FstHeader header;
+  if (options.header != nullptr) header = *options.header;
+  const bool complete = (options.header != nullptr || scanner.ReadHeader(&header)) &&
+                        (header.FstType() != F().Type() ||  // the library will say so
+                         (scanner.SkipSymbols(header) && FstBody<F>::Skip(header, &scanner)));
+  scanner.Rewind();
+  if (complete) return F::Read(stream, options);
+  LOG(ERROR) << "Fst::Read: Incomplete " << F().Type() << " FST: " << options.source;
+  return nullptr;
+}
+
 // Makes an FST type known by its name, for static initialisers. The library's own registration
 // would read without looking at sizes first.
 template <typename F>
@@ -118,18 +133,9 @@ class FstTypeRegisterer {
     fst::FstRegister<Arc>::GetRegister()->SetEntry(F().Type(), Entry(reader, converter));
   }
 
-  // The library has read the header and gives it with the options.
+ private:
   static fst::Fst<Arc>* Read(std::istream& stream, const fst::FstReadOptions& options) {
-    return ReadComplete(stream, options);
-  }
-  static F* ReadComplete(std::istream& stream, const fst::FstReadOptions& options) {
-    const fst::FstHeader& header = *options.header;
-    FstScanner scanner(stream);
-    const bool complete = scanner.SkipSymbols(header) && FstBody<F>::Skip(header, &scanner);
-    scanner.Rewind();
-    if (complete) return F::Read(stream, options);
-    LOG(ERROR) << "Fst::Read: Incomplete " << header.FstType() << " FST: " << options.source;
-    return nullptr;
+    return ReadComplete<F>(stream, options);
   }
   static fst::Fst<Arc>* Convert(const fst::Fst<Arc>& fst) { return new F(fst); }
 };

@@ -15,6 +15,31 @@
 
 namespace speech {
 
+// The library's data can be computed from an FST; all others come from files.
+template <typename Data>
+constexpr bool kIsComputable = std::is_same_v<Data, fst::LabelReachableData<int>>;
+
+// Whether a stream holds the library's data to the end: over input labels or not, with a table of
+// relabelled labels or not, the table, the final label, the sets of intervals.
+inline bool HoldsLibraryData(std::istream& stream) {
+  FstScanner scanner(stream);
+  const auto skip = [&scanner] {
+    uint8_t reach_input, has_labels;
+    int64_t size, num_sets;
+    if (!scanner.Read(&reach_input) || !scanner.Read(&has_labels)) return false;
+    if (reach_input > 1 || has_labels > 1) return false;
+    if (has_labels != 0 && (!scanner.Read(&size) || !scanner.Skip(size, 8))) return false;
+    if (!scanner.Skip(1, 4) || !scanner.Read(&num_sets)) return false;
+    for (int64_t i = 0; i < num_sets; ++i) {
+      if (!scanner.Read(&size) || !scanner.Skip(size, 8) || !scanner.Skip(1, 4)) return false;
+    }
+    return num_sets >= 0;
+  };
+  const bool complete = skip();
+  scanner.Rewind();
+  return complete;
+}
+
 // The reachability data of an FST, for matching on its input and on its output labels. Either half
 // may be missing.
 template <typename Data>
@@ -35,6 +60,7 @@ class ReachabilityPair {
       uint8_t present = 0;
       if (!fst::ReadType(stream, &present)) return nullptr;
       if (present == 0) continue;
+      if (kIsComputable<Data> && !HoldsLibraryData(stream)) return nullptr;
       half.reset(Data::Read(stream, options));
       if (half == nullptr) return nullptr;
     }
@@ -52,10 +78,6 @@ class ReachabilityPair {
   std::shared_ptr<Data> first_;
   std::shared_ptr<Data> second_;
 };
-
-// The library's data can be computed from an FST; all others come from files.
-template <typename Data>
-constexpr bool kIsComputable = std::is_same_v<Data, fst::LabelReachableData<int>>;
 
 template <typename Data, typename Accumulator>
 using LabelReachable =
@@ -87,66 +109,47 @@ using OLabelLookAheadFst =
     fst::MatcherFst<F, OLabelLookAheadMatcher<F, Data>, name, LookAheadInit<Data, typename F::Arc>,
                     ReachabilityPair<Data>>;
 
-// In a file: a magic number, the inner FST with a header of its own, whether there are data, the
-// pair.
-template <typename F, typename Matcher, const char* name, typename Init, typename Data>
-struct FstBody<fst::MatcherFst<F, Matcher, name, Init, ReachabilityPair<Data>>> {
-  static bool Skip(const fst::FstHeader&, FstScanner* scanner) {
-    int32_t magic;
-    if (!scanner->Read(&magic)) return false;
-    if (magic != fst::kAddOnMagicNumber) return true;  // the library says so
-    fst::FstHeader inner;
-    if (!scanner->ReadHeader(&inner)) return false;
-    if (inner.FstType() != F().Type()) return true;  // likewise
-    if (!scanner->SkipSymbols(inner) || !FstBody<F>::Skip(inner, scanner)) return false;
-    return !kIsComputable<Data> || SkipPair(scanner);
-  }
-
- private:
-  static bool SkipPair(FstScanner* scanner) {
-    uint8_t present;
-    if (!scanner->Read(&present)) return false;
-    for (int half = 0; half < 2 && present != 0; ++half) {
-      uint8_t half_present;
-      if (!scanner->Read(&half_present)) return false;
-      if (half_present != 0 && !SkipLibraryData(scanner)) return false;
-    }
-    return true;
-  }
-  // Over input labels?, with a table of relabelled labels?, the table, final label, sets of
-  // intervals.
-  static bool SkipLibraryData(FstScanner* scanner) {
-    uint8_t has_labels;
-    int64_t size;
-    if (!scanner->Skip(1, 1) || !scanner->Read(&has_labels)) return false;
-    if (has_labels != 0 && (!scanner->Read(&size) || !scanner->Skip(size, 8))) return false;
-    int64_t num_sets;
-    if (!scanner->Skip(1, 4) || !scanner->Read(&num_sets)) return false;
-    for (int64_t i = 0; i < num_sets; ++i) {
-      if (!scanner->Read(&size) || !scanner->Skip(size, 8) || !scanner->Skip(1, 4)) return false;
-    }
-    return num_sets >= 0;
-  }
-};
-
-// Makes a lookahead type known by its name.
+// Makes a lookahead type known by its name. In a file, after the header: a magic number, the inner
+// FST with a header of its own, whether there are data, the pair.
 template <typename F>
 class LookAheadTypeRegisterer : public FstTypeRegisterer<F> {
  public:
-  using Base = FstTypeRegisterer<F>;
   using Arc = typename F::Arc;
 
-  LookAheadTypeRegisterer() : Base(&Read, &Convert) {}
+  LookAheadTypeRegisterer() : FstTypeRegisterer<F>(&Read, &Convert) {}
 
  private:
+  // Takes the parts as they are; the constructors of F would number the labels anew.
+  struct Assembled : F {
+    explicit Assembled(std::shared_ptr<typename F::Impl> impl) : F(std::move(impl)) {}
+  };
+
   static fst::Fst<Arc>* Read(std::istream& stream, const fst::FstReadOptions& options) {
-    std::unique_ptr<F> fst(Base::ReadComplete(stream, options));
+    const auto failed = [&options](const char* what) {
+      LOG(ERROR) << "AddOnImpl::Read: " << what << ": " << options.source;
+      return nullptr;
+    };
+    const fst::FstHeader& header = *options.header;
+    if (header.ArcType() != Arc::Type() || header.Version() < 1) return failed("Bad FST header");
+    int32_t magic = 0;
+    fst::ReadType(stream, &magic);
+    if (magic != fst::kAddOnMagicNumber) return failed("Bad add-on header");
+
+    fst::FstReadOptions inner_options(options);
+    inner_options.header = nullptr;
+    const std::unique_ptr<typename F::FST> inner(
+        ReadComplete<typename F::FST>(stream, inner_options));
+    if (inner == nullptr) return nullptr;
+
+    uint8_t present = 0;
+    if (!fst::ReadType(stream, &present)) return failed("Read failed");
     // The library's InitMatcher needs a pair, be it an empty one.
-    if (fst != nullptr && fst->GetAddOn() == nullptr) {
-      return new F(fst->GetFst(), std::make_shared<typename F::D>(nullptr, nullptr));
-    }
-    return fst.release();
+    const std::shared_ptr<typename F::D> data(present != 0 ? F::D::Read(stream, inner_options)
+                                                           : new typename F::D(nullptr, nullptr));
+    if (data == nullptr) return failed("Read failed");
+    return new Assembled(std::make_shared<typename F::Impl>(*inner, header.FstType(), data));
   }
+
   static fst::Fst<Arc>* Convert(const fst::Fst<Arc>& fst) {
     if constexpr (kIsComputable<typename F::MatcherData>) {
       return new F(fst);
