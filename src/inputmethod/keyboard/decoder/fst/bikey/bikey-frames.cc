@@ -221,10 +221,38 @@ void BikeyModel::AddTap(int point, bool after_space) {
     }
   }
   if (after_space || !(params_.pair_cost() < kImpossible)) return;
-  for (const BikeyLabels::Entry& entry : labels_->pairs()) {
-    const float key_cost = key_costs[entry.current];
-    if (key_cost < kImpossible) costs[entry.label] = params_.pair_cost() - key_cost;
+  std::vector<float> pair_costs;  // by key
+  for (const float key_cost : key_costs.by_key) {
+    pair_costs.push_back(key_cost < kImpossible ? params_.pair_cost() - key_cost : kImpossible);
   }
+  for (const BikeyLabels::Entry& entry : labels_->pairs()) {
+    costs[entry.label] = pair_costs[entry.current];
+  }
+}
+
+// The cost of each key after each other one, [previous * number of keys + current], where the last
+// previous one stands for all that are off the keyboard. Two keys may have been tapped in the wrong
+// order.
+std::vector<float> BikeyModel::GetPairCosts(int point, const KeyCosts& key_costs) const {
+  const int num_keys = keyboard_->size();
+  const KeyCosts earlier_costs = GetKeyCosts(point - 1);
+  const float transposition_cost = params_.transposition_cost();
+  std::vector<float> costs;
+  costs.reserve((num_keys + 1) * num_keys);
+  for (int previous = 0; previous <= num_keys; ++previous) {
+    for (int current = 0; current < num_keys; ++current) {
+      float cost = key_costs.by_key[current];
+      if (previous < num_keys && previous != current && cost < kImpossible &&
+          transposition_cost < kImpossible) {
+        const float gain =
+            (earlier_costs.by_key[current] + key_costs.by_key[previous] + transposition_cost) -
+            (cost + earlier_costs.by_key[previous]);
+        if (gain < 0) cost = std::max(0.0f, cost + gain);
+      }
+      costs.push_back(cost);
+    }
+  }
+  return costs;
 }
 
 // On the way to a tap its key is entered: that is where it is scored, also as one of two keys that
@@ -248,22 +276,18 @@ void BikeyModel::AddWayToTap(int point) {
     }
     return;
   }
-  const KeyCosts previous_costs = GetKeyCosts(point - 1);
-  const float transposition_cost = params_.transposition_cost();
-  const auto cost_in_order = [&](int previous, int current) {
-    const float cost = key_costs[current];
-    if (current == previous || current >= kOffKeyboard || previous >= kOffKeyboard ||
-        !(cost < kImpossible) || !(transposition_cost < kImpossible)) {
-      return cost;
-    }
-    const float gain = (previous_costs[current] + key_costs[previous] + transposition_cost) -
-                       (cost + previous_costs[previous]);
-    return gain < 0 ? std::max(0.0f, cost + gain) : cost;
-  };
+  const int num_keys = keyboard_->size();
+  const std::vector<float> pair_costs = GetPairCosts(point, key_costs);
+  std::vector<float> transition_costs;  // by key
+  for (int key = 0; key < num_keys; ++key) {
+    transition_costs.push_back(labels_->TransitionCost({}, key, tap.key, key_change_cost));
+  }
   for (const BikeyLabels::Entry& entry : labels_->pairs()) {
-    costs[entry.label] =
-        CapCost(labels_->TransitionCost(entry.alternate, entry.current, tap.key, key_change_cost) +
-                cost_in_order(entry.previous, entry.current));
+    const float transition_cost =
+        entry.alternate ? labels_->TransitionCost(entry.alternate, entry.current, tap.key, 0)
+                        : transition_costs[entry.current];
+    const int previous = std::min<int>(entry.previous, num_keys);
+    costs[entry.label] = CapCost(transition_cost + pair_costs[previous * num_keys + entry.current]);
   }
   for (const BikeyLabels::Entry& entry : labels_->after_silence()) {
     costs[entry.label] = key_costs[entry.current];
@@ -279,18 +303,26 @@ void BikeyModel::AddGesturePoint(int point, bool at_end) {
   LabelCosts& costs = *AddOwnedFrame(at_end ? gesture_ends_ : gesture_middle_, true);
   const float weight = params_.gesture_score_weight();
   const int num_keys = keyboard_->size();
-  const auto add = [&](int32_t label, float score) {
-    if (costs[label] < kImpossible) costs[label] = CapCost(costs[label] - weight * score);
+  const auto add = [&costs](int32_t label, float cost) {
+    if (costs[label] < kImpossible) costs[label] = CapCost(costs[label] + cost);
   };
   for (const BikeyLabels::Entry& entry : labels_->context_free()) {
-    if (entry.current >= 0) add(entry.label, touches_->KeyScore(point, entry.current));
+    if (entry.current >= 0) add(entry.label, -weight * touches_->KeyScore(point, entry.current));
   }
   if (at_end) return;
+  std::vector<float> pair_costs;  // [previous * number of keys + current]
+  pair_costs.reserve(num_keys * num_keys);
+  for (int previous = 0; previous < num_keys; ++previous) {
+    for (int current = 0; current < num_keys; ++current) {
+      pair_costs.push_back(-weight * (previous == current
+                                          ? touches_->KeyScore(point, current)
+                                          : touches_->TransitionScore(point, previous, current)));
+    }
+  }
   for (const BikeyLabels::Entry& entry : labels_->pairs()) {
-    if (entry.previous >= num_keys || entry.current >= num_keys) continue;
-    add(entry.label, entry.previous == entry.current
-                         ? touches_->KeyScore(point, entry.current)
-                         : touches_->TransitionScore(point, entry.previous, entry.current));
+    if (entry.previous < num_keys) {
+      add(entry.label, pair_costs[entry.previous * num_keys + entry.current]);
+    }
   }
 }
 

@@ -121,7 +121,7 @@ void BikeyLabels::FillKeys(const Keyboard& keyboard, const BikeyModelParams& par
 }
 
 void BikeyLabels::FillLists(const Keyboard& keyboard, const ::fst::SymbolTable& key_symbols) {
-  absl::flat_hash_map<int, int> base_keys;
+  absl::flat_hash_map<int32_t, int16_t> base_keys;
   for (const auto& item : key_symbols) {
     if (item.Label() < kFirstCharacterSymbol) continue;
     const int32_t code = FirstCodepoint(item.Symbol());
@@ -129,7 +129,7 @@ void BikeyLabels::FillLists(const Keyboard& keyboard, const ::fst::SymbolTable& 
     if (base_form == code || keyboard.GetKeyIndex(code) >= 0) continue;
     base_keys[kOffKeyboard + code] = keyboard.GetKeyIndex(base_form);
   }
-  const auto base_key = [&base_keys](int key) {
+  const auto base_key = [&base_keys](int16_t key) {
     const auto found = key < kOffKeyboard ? base_keys.end() : base_keys.find(key);
     return found == base_keys.end() ? key : found->second;
   };

@@ -42,8 +42,8 @@ class BikeyLabels {
   // "e", or none.
   struct Entry {
     int32_t label;
-    int previous;
-    int current;
+    int16_t previous;
+    int16_t current;
     std::optional<Alternate> alternate;
   };
 

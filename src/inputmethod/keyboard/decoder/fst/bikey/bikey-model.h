@@ -108,6 +108,7 @@ class BikeyModel : public SpatialModel {
 
   Tap GetTap(int point) const;
   KeyCosts GetKeyCosts(int point) const;
+  std::vector<float> GetPairCosts(int point, const KeyCosts& key_costs) const;
 
   BikeyModelParams params_;
   const std::unique_ptr<const ::fst::SymbolTable> key_symbols_;
