@@ -1,129 +1,31 @@
 #include "speech/decoder2/word_lattice_backtrace.h"
 
 #include <fst/fstlib.h>
-#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
 #include <random>
-#include <utility>
 
-#include "speech/decoder2/fst_search.h"
-#include "speech/portable/fst/nbest.h"
-#include "testing/search-fixture.h"
+#include "testing/lattice-fixture.h"
 
 namespace speech_decoder {
 namespace {
 
-using fixtures::TableScoreCache;
-using fixtures::VectorDecoderGraph;
+using fixtures::BestPaths;
+using fixtures::kFirstKey;
+using fixtures::kNumFrames;
+using fixtures::kNumLabels;
+using fixtures::kTolerance;
+using fixtures::Lattice;
+using fixtures::LatticeDecoder;
+using fixtures::Path;
+using fixtures::RandomGraph;
 using fst::StdArc;
 using fst::StdLatticeArc;
 using fst::StdVectorFst;
 
-using Lattice = fst::VectorFst<StdLatticeArc>;
-
-constexpr int kFirstKey = 10;
-constexpr int kNumKeys = 4;
-constexpr int kNumLabels = kFirstKey + kNumKeys;
-constexpr int kNumFrames = 5;
-constexpr float kTolerance = 4e-3;
-
-// A graph whose arcs without a key make no circle.
-StdVectorFst RandomGraph(std::mt19937* random) {
-  constexpr int kNumStates = 8;
-  const auto below = [random](int n) { return static_cast<int>((*random)() % n); };
-  const auto cost = [&] { return below(3000) / 1000.0f; };
-  StdVectorFst fst;
-  fst.AddStates(kNumStates);
-  fst.SetStart(0);
-  for (int i = 0; i < 24; ++i) {
-    const int from = below(kNumStates);
-    const int olabel = below(2) == 0 ? 0 : 1 + below(4);
-    if (below(3) > 0) {
-      fst.AddArc(from, StdArc(kFirstKey + below(kNumKeys), olabel, cost(), below(kNumStates)));
-    } else if (from + 1 < kNumStates) {
-      const int to = from + 1 + below(kNumStates - from - 1);
-      fst.AddArc(from, StdArc(below(3), olabel, cost(), to));
-    }
-  }
-  for (int i = 0; i < 2; ++i) fst.SetFinal(below(kNumStates), cost());
-  return fst;
-}
-
-// A search in which each frame is one key.
-struct Decoder {
-  explicit Decoder(StdVectorFst fst, int num_frames = kNumFrames)
-      : graph(std::move(fst)), scores(num_frames, kNumLabels) {
-    scores.properties.assign(kNumLabels, keyboard::kDirectAdvance);
-    params.set_response(FstSearchParams::WORD_LATTICE);
-    params.set_local_beam(1000);
-    params.set_lattice_beam(1000);
-    params.set_next_pen(0.25);
-    params.set_garbage_collect_interval(2);
-  }
-  WordLatticeBacktraceParams* lattice_params() {
-    return params.MutableExtension(WordLatticeBacktraceParams::id);
-  }
-  Lattice Decode() {
-    const FstSearchOptions options(&graph, &scores, &epsilon_words);
-    EXPECT_TRUE(search.Initialize(params, options).ok());
-    search.Reset();
-    for (size_t f = 0; f < scores.frames.size(); ++f) {
-      EXPECT_TRUE(search.Update(DecoderFrame(f, f)).ok());
-    }
-    Lattice lattice;
-    search.GetResult(/*final=*/true)->CreateLattice(&lattice);
-    return lattice;
-  }
-
-  VectorDecoderGraph graph;
-  TableScoreCache scores;
-  absl::flat_hash_set<int32_t> epsilon_words;
-  FstSearchParams params;
-  FstSearch search;
-};
-
-struct Path {
-  std::vector<int> words;
-  float cost = 0;
-};
-
-template <typename F>
-std::vector<Path> ReadPaths(const F& fst) {
-  std::vector<Path> paths;
-  if (fst.Start() < 0) return paths;
-  for (fst::ArcIterator<F> first(fst, fst.Start()); !first.Done(); first.Next()) {
-    Path path;
-    typename F::Arc arc = first.Value();
-    while (true) {
-      path.cost += arc.weight.Value();
-      if (arc.olabel != 0) path.words.push_back(arc.olabel);
-      if (fst.NumArcs(arc.nextstate) == 0) break;
-      arc = fst::ArcIterator<F>(fst, arc.nextstate).Value();
-    }
-    path.cost += fst.Final(arc.nextstate).Value();
-    paths.push_back(path);
-  }
-  return paths;
-}
-
-// The first `n` but the one without words: that has no arcs after epsilon removal, and the n-best
-// FST passes over it.
-std::vector<Path> WithWords(std::vector<Path> paths, size_t n) {
-  const auto is_empty = [](const Path& path) { return path.words.empty(); };
-  paths.erase(std::remove_if(paths.begin(), paths.end(), is_empty), paths.end());
-  if (paths.size() > n) paths.resize(n);
-  return paths;
-}
-
-std::vector<Path> BestPaths(const Lattice& lattice, int n) {
-  const auto nbest = fst::NbestFst<StdLatticeArc>::SafeCreateNbest(lattice);
-  for (int i = 0; i <= n; ++i) nbest->AddNextPath();
-  return WithWords(ReadPaths(*nbest), n);
-}
-
-// The same by the library: through the composition of all that the frames allow with the graph.
-std::vector<Path> ShortestPaths(const Decoder& decoder, int n) {
+// The best paths by the library: through the composition of all that the frames allow with the
+// graph.
+std::vector<Path> ShortestPaths(const LatticeDecoder& decoder, int n) {
   StdVectorFst frames, composed, paths;
   const int num_frames = decoder.scores.frames.size();
   frames.AddStates(num_frames + 1);
@@ -145,15 +47,7 @@ std::vector<Path> ShortestPaths(const Decoder& decoder, int n) {
   fst::Project(&composed, fst::PROJECT_OUTPUT);
   fst::RmEpsilon(&composed);
   fst::ShortestPath(composed, &paths, n + 1, /*unique=*/true);
-  return WithWords(ReadPaths(paths), n);
-}
-
-void FillWithRandomCosts(std::mt19937* random, TableScoreCache* scores) {
-  const auto cost = [random] { return ((*random)() % 4000) / 1000.0f; };
-  for (TableScoreCache::Frame& frame : scores->frames) {
-    for (float& c : frame.advance) c = cost();
-    for (float& c : frame.special) c = cost();
-  }
+  return fixtures::WithWords(fixtures::ReadPaths(paths), n);
 }
 
 // Each word starts where the one before ended, and the last one ends with the input.
@@ -187,8 +81,8 @@ TEST(WordLatticeBacktraceTest, HoldsTheShortestPaths) {
   for (int round = 0; round < 400; ++round) {
     const auto& c = kCases[round % 5];
     SCOPED_TRACE(testing::Message() << c.name << ", round " << round);
-    Decoder decoder(RandomGraph(&random));
-    FillWithRandomCosts(&random, &decoder.scores);
+    LatticeDecoder decoder(RandomGraph(&random));
+    fixtures::FillWithRandomCosts(&random, &decoder.scores);
     decoder.lattice_params()->set_remove_epsilon(c.remove_epsilon);
     decoder.lattice_params()->set_determinize(c.determinize);
     decoder.lattice_params()->set_minimize(c.minimize);
@@ -215,8 +109,8 @@ TEST(WordLatticeBacktraceTest, HoldsAllPathsWithinTheBeamAndNoOthers) {
   size_t num_paths = 0;
   for (int round = 0; round < 200; ++round) {
     SCOPED_TRACE(round);
-    Decoder decoder(RandomGraph(&random));
-    FillWithRandomCosts(&random, &decoder.scores);
+    LatticeDecoder decoder(RandomGraph(&random));
+    fixtures::FillWithRandomCosts(&random, &decoder.scores);
     decoder.params.set_lattice_beam(kBeam);
     decoder.lattice_params()->set_remove_epsilon(round % 2 == 0);
     const std::vector<Path> expected = ShortestPaths(decoder, 30);
@@ -240,8 +134,8 @@ TEST(WordLatticeBacktraceTest, KeepsTheBestPathWhateverTheBeam) {
   for (const float beam : {-1.0f, 0.0f}) {
     std::mt19937 random(11);
     for (int round = 0; round < 100; ++round) {
-      Decoder decoder(RandomGraph(&random));
-      FillWithRandomCosts(&random, &decoder.scores);
+      LatticeDecoder decoder(RandomGraph(&random));
+      fixtures::FillWithRandomCosts(&random, &decoder.scores);
       decoder.params.set_lattice_beam(beam);
       decoder.params.set_garbage_collect_interval(1);
       const std::vector<Path> expected = ShortestPaths(decoder, 1);
@@ -261,7 +155,7 @@ TEST(WordLatticeBacktraceTest, PathWithoutWordsAndWithInputLabels) {
   graph.SetFinal(2, 0.5);
   graph.AddArc(0, StdArc(kFirstKey, 0, 0, 1));
   graph.AddArc(1, StdArc(kFirstKey + 1, 0, 0, 2));
-  Decoder decoder(graph, 2);
+  LatticeDecoder decoder(graph, 2);
   Lattice lattice = decoder.Decode();
   EXPECT_EQ(lattice.NumStates(), 1);
   EXPECT_FLOAT_EQ(lattice.Final(lattice.Start()).Value(), 1);

@@ -1,0 +1,83 @@
+#ifndef SPEECH_DECODER2_RESCORED_WORD_LATTICE_BACKTRACE_H_
+#define SPEECH_DECODER2_RESCORED_WORD_LATTICE_BACKTRACE_H_
+
+#include <cstdint>
+#include <memory>
+#include <vector>
+
+#include "absl/container/inlined_vector.h"
+#include "speech/decoder2/backtrace.h"
+#include "speech/decoder2/fst_search_params.pb.h"
+#include "speech/decoder2/internal/trace_pool.h"
+#include "speech/decoder2/internal/word_lattice_construction.h"
+
+namespace speech_decoder {
+
+struct ProspectiveSet;
+class RescoringComponents;
+
+// Keeps a word lattice in which a language model has weighed every word once more. The best few
+// histories of a token stay, one for each state of that model.
+class RescoredWordLatticeBacktrace final : public Backtrace {
+ public:
+  struct History {
+    WordLatticeState* state;  // in the lattice; its costs are those of the history
+    int32_t lm_state;
+    float word_graph_cost;  // what the word that has begun has cost so far
+  };
+  using Histories = absl::InlinedVector<History, 2>;
+
+  // Has either histories of its own or a predecessor that has some.
+  struct RescoredTrace : Trace {
+    bool HasLatticeStates() const { return predecessor == nullptr; }
+
+    Histories histories;
+    RescoredTrace* predecessor = nullptr;
+    LatticeCosts since_predecessor;
+
+    const ProspectiveSet* prospective = nullptr;  // for ProspectiveBacktrace
+  };
+
+  // `rescoring`, which may be null, must outlive the backtrace.
+  explicit RescoredWordLatticeBacktrace(const RescoringComponents* rescoring)
+      : rescoring_(rescoring) {}
+
+  void Initialize(const FstSearchParams& params) override;
+  Trace* StartTrace(int32_t state) override;
+  Trace* Extend(Trace* prev, Trace* existing, int32_t ilabel, int32_t olabel, float arc_weight,
+                float cost, int32_t frame) override;
+  bool CreateLattice(const std::vector<Trace*>& finals,
+                     fst::MutableFst<fst::StdLatticeArc>* lattice) override;
+  void MarkActive(Trace* trace) override;
+  void Sweep(float beam) override;
+  void Clear() override;
+  int32_t NumTraces() const override { return traces_.Size(); }
+
+ private:
+  struct Step {
+    int32_t ilabel;
+    int32_t olabel;
+    LatticeCosts costs;  // since the histories that it starts from
+  };
+
+  void GiveOwnHistories(RescoredTrace* trace);
+  // Whether the best history is better than what the trace had.
+  static bool TakeBestCosts(RescoredTrace* trace);
+
+  // Leads a history on to a place, unless others there are better.
+  void TakeStep(const History& from, const Step& step, RescoredTrace* trace);
+  // Weighs the word of a step; the result tells the model's next state and the costs.
+  History Rescore(const History& from, const Step& step, LatticeCosts* costs) const;
+  // The place of a history with this model state and cost; null when there is none.
+  History* FindPlace(int32_t lm_state, const LatticeCosts& costs, RescoredTrace* trace);
+
+  const RescoringComponents* const rescoring_;
+  size_t num_word_tokens_ = 1;
+  WordLatticeBacktraceParams params_;
+  TracePool<RescoredTrace> traces_;
+  std::unique_ptr<WordLatticeConstruction> construction_;
+};
+
+}  // namespace speech_decoder
+
+#endif  // SPEECH_DECODER2_RESCORED_WORD_LATTICE_BACKTRACE_H_
