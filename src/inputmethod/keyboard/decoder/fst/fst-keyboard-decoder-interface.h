@@ -9,6 +9,7 @@
 #include <memory>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "inputmethod/keyboard/decoder/fst/fst-decoder-result-interface.h"
 #include "inputmethod/keyboard/decoder/fst/multi-word-predictor-interface.h"
@@ -50,7 +51,9 @@ class FstKeyboardDecoderInterface {
   virtual speech_decoder::keyboard::FramePredictions GetCompletions(
       MultiWordPredictorInterface* predictor, WordContextInterface* context,
       const CompletionOptions& options) = 0;
-  virtual KeyPredictions GetNextKeys() = 0;
+  // The texts of the next keys that came with the completions, the likeliest first.
+  virtual KeyPredictions GetNextKeys(
+      const std::vector<speech_decoder::keyboard::NextKey>& next_keys) const = 0;
 
   // False when the decoder cannot search with them. `reset` also makes new user words known.
   virtual bool SetSearchParams(const speech_decoder::FstSearchParams& params, bool reset) = 0;

@@ -6,6 +6,7 @@
 #include "inputmethod/keyboard/decoder/fst/bikey/bikey-model.h"
 #include "inputmethod/keyboard/decoder/fst/bise-symbols.h"
 #include "inputmethod/keyboard/decoder/fst/fst-model.h"
+#include "inputmethod/keyboard/decoder/fst/latency-adapting-decoder.h"
 #include "inputmethod/keyboard/decoder/fst/token-binding-types.h"
 #include "inputmethod/keyboard/decoder/fst/word-context.h"
 #include "speech/decoder2/contrib/keyboard/matcher_factory.h"
@@ -54,6 +55,9 @@ const char* FindFault(const FstModel& model) {
 
   if (!CompoundBindingTypeDecoder::AreValidMarkers(params.marker_characters())) {
     return "repeated marker characters";
+  }
+  if (!LatencyAdaptingDecoder::AreValid(params.latency_adaptation_params())) {
+    return "impossible bounds for the beam";
   }
   if (params.lm_type() == WORD_LM) {
     if (!HaveOneLabelEach(model.precomputed_predictions())) {

@@ -1,0 +1,335 @@
+#include "inputmethod/keyboard/decoder/fst/fst-keyboard-decoder.h"
+
+#include <fst/arcsort.h>
+#include <fst/compose.h>
+
+#include <algorithm>
+#include <string>
+#include <utility>
+
+#include "absl/container/flat_hash_set.h"
+#include "base/logging.h"
+#include "inputmethod/keyboard/decoder/base/touch-point-range.h"
+#include "inputmethod/keyboard/decoder/fst/fst-decoder-result.h"
+#include "inputmethod/keyboard/decoder/fst/partial-selection-generator-factory.h"
+#include "inputmethod/keyboard/decoder/proto/decoder-stats.pb.h"
+#include "inputmethod/keyboard/decoder/proto/keyboard-decoder.pb.h"
+#include "speech/portable/fst/ngram_fst_state.h"
+#include "util/utf8/utf8.h"
+
+namespace keyboard {
+namespace decoder {
+namespace fst {
+namespace {
+
+namespace nlp_fst = ::fst;
+using ::fst::StdArc;
+using ::fst::StdLatticeArc;
+using ::fst::StdLatticeWeight;
+using speech_decoder::FstSearchParams;
+using speech_decoder::keyboard::FramePredictions;
+using speech_decoder::keyboard::KeyboardDecoder;
+using speech_decoder::keyboard::NextKey;
+using speech_decoder::keyboard::WordCompletion;
+
+constexpr int32_t kRho = -2;  // matches what nothing else does
+constexpr int32_t kWordEndInput = 2;
+constexpr int32_t kFirstKeyInput = 10;
+constexpr char kSilence[] = "sil";
+
+// The keys typed for each word are only kept for lattices that hold them.
+bool WantsTypedKeys(const FstSearchParams& params) {
+  return params.response() == FstSearchParams::RESCORED_WORD_LATTICE &&
+         params.GetExtension(speech_decoder::WordLatticeBacktraceParams::id).use_input_labels();
+}
+
+const ::fst::ExpandedFst<StdArc>* Expanded(const FstModel::StdFst* fst) {
+  return static_cast<const ::fst::ExpandedFst<StdArc>*>(fst);
+}
+
+}  // namespace
+
+std::unique_ptr<FstKeyboardDecoder> FstKeyboardDecoder::Create(
+    const FstSearchParams& params, const FstModel& model, const ::fst::SymbolTable* word_symbols,
+    const ::fst::ExpandedFst<StdArc>* extra_lm, const KeyboardLayout& layout,
+    SpatialModel* spatial_model,
+    std::unique_ptr<speech_decoder::keyboard::RescoringModel> rescoring_model,
+    const speech_decoder::keyboard::WordCompletionPredictorFactory& completion_factory,
+    bool without_partial_selections) {
+  CHECK(model.lexicon_fst());
+  std::unique_ptr<FstKeyboardDecoder> decoder(
+      new FstKeyboardDecoder(params, model, word_symbols, extra_lm, spatial_model));
+  decoder->decoder_ = KeyboardDecoder::Create(
+      decoder->search_params_, *model.lexicon_fst(), *decoder->composite_lm_, *word_symbols,
+      spatial_model, std::move(rescoring_model), extra_lm,
+      speech_decoder::keyboard::MatcherFactory(model.lm_accumulator()), completion_factory);
+  if (decoder->decoder_ == nullptr) return nullptr;
+  if (!without_partial_selections) {
+    decoder->partial_selection_generator_ = CreatePartialSelectionGenerator(
+        &model, &layout,
+        [self = decoder.get()](int label, float* cost) {
+          return self->GetUnigramCost(label, cost);
+        },
+        [spatial_model](int frame) { return spatial_model->PointOfFrame(frame); },
+        [spatial_model](int point) { return spatial_model->FrameOfPoint(point); });
+  }
+  return decoder;
+}
+
+FstKeyboardDecoder::FstKeyboardDecoder(const FstSearchParams& params, const FstModel& model,
+                                       const ::fst::SymbolTable* word_symbols,
+                                       const ::fst::ExpandedFst<StdArc>* extra_lm,
+                                       SpatialModel* spatial_model)
+    : key_symbols_(CHECK_NOTNULL(model.key_symbols())),
+      word_symbols_(CHECK_NOTNULL(word_symbols)),
+      literal_symbols_(CHECK_NOTNULL(model.literal_symbols())),
+      spatial_model_(CHECK_NOTNULL(spatial_model)),
+      num_key_labels_(key_symbols_->AvailableKey()),
+      literals_start_penalty_(model.params().lattice_literals_start_penalty()),
+      unigram_single_char_only_(model.params().unigram_updater_params().single_characters_only()),
+      swap_word_texts_(model.params().swap_word_texts()) {
+  const FstModelParams& model_params = model.params();
+  if (model.result_transform_fst() != nullptr) {
+    result_transform_ = std::make_unique<BiseResultTransform>(
+        word_symbols_, model.bise_symbols(), *model.result_transform_fst(),
+        model_params.word_terminator_symbol());
+  }
+  if (model_params.use_subword_segmenter()) {
+    char_symbols_ = std::make_unique<CharSymbols>(word_symbols_, key_symbols_);
+  }
+  word_generator_ = std::make_unique<ResultWordGenerator>(
+      *word_symbols_, literal_symbols_, model.bise_symbols(), model_params,
+      WantsTypedKeys(params) ? key_symbols_ : nullptr, char_symbols_.get());
+  BuildLiteralPenaltyFst();
+  MakeLms(model, extra_lm);
+  search_params_ = AdjustParams(params);
+}
+
+void FstKeyboardDecoder::MakeLms(const FstModel& model,
+                                 const ::fst::ExpandedFst<StdArc>* extra_lm) {
+  CHECK(model.lm_fst()->Properties(nlp_fst::kExpanded, false));
+  std::vector<const ::fst::ExpandedFst<StdArc>*> components;
+  for (const FstModel::StdFst* fst : {model.literals_fst(), model.supplemental_lm_fst()}) {
+    if (fst == nullptr) continue;
+    CHECK(fst->Properties(nlp_fst::kExpanded, false));
+    components.push_back(Expanded(fst));
+  }
+  if (extra_lm != nullptr) components.push_back(extra_lm);
+
+  const UnigramUpdaterParams& updater = model.params().unigram_updater_params();
+  // Without a unigram state there will be no search either.
+  if (updater.max_unigram_cost() != 0 && updater.max_updated_unigrams() != 0 &&
+      speech::NgramFstState(*model.lm_fst(), /*match_output=*/false).IsValid()) {
+    unigram_updater_ = std::make_unique<UnigramUpdater>(
+        *model.lm_fst(), updater.unigram_cost_delta(), updater.max_unigram_cost(),
+        updater.max_updated_unigrams());
+  }
+  const FstModel::StdFst& main_lm =
+      unigram_updater_ == nullptr ? *model.lm_fst() : unigram_updater_->fst();
+  composite_lm_ = std::make_unique<::fst::CompositeLmFst>(main_lm, components);
+  start_matcher_ = std::make_unique<LmMatcher>(main_lm, ::fst::MATCH_INPUT);
+  start_matcher_->SetState(main_lm.Start());
+}
+
+FstSearchParams FstKeyboardDecoder::AdjustParams(FstSearchParams params) const {
+  if (params.word_pen() != 0) {  // a literal is one word, not one for each key
+    if (literal_symbols_->begin_label() != ::fst::kNoSymbol) {
+      params.add_epsilon_words(word_symbols_->Find(literal_symbols_->begin_label()));
+    }
+    for (const int32_t label : literal_symbols_->labels()) {
+      params.add_epsilon_words(word_symbols_->Find(label));
+    }
+  }
+  if (params.has_require_final() && !params.require_final()) {
+    LOG(ERROR) << "Overriding FstSearchParams.require_final";
+  }
+  params.set_require_final(true);
+  if (params.has_expand_decoder_graph() && params.expand_decoder_graph()) {
+    LOG(ERROR) << "Overriding FstSearchParams.expand_decoder_graph";
+  }
+  params.set_expand_decoder_graph(false);
+  if (params.has_histogram_scale() && params.histogram_scale() != params.local_beam()) {
+    LOG(ERROR) << "Overriding FstSearchParams.histogram_scale: " << params.histogram_scale();
+  }
+  params.set_histogram_scale(params.local_beam());
+  return params;
+}
+
+bool FstKeyboardDecoder::SetSearchParams(const FstSearchParams& params, bool reset) {
+  CHECK(decoder_ != nullptr);
+  search_params_ = AdjustParams(params);
+  is_search_valid_ = false;
+  if (!decoder_->Initialize(search_params_, reset)) return false;
+  if (reset) is_graph_stale_ = false;
+  return true;
+}
+
+bool FstKeyboardDecoder::CanContinue(WordContextInterface* context) {
+  if (is_graph_stale_) {
+    is_search_valid_ = false;
+    is_graph_stale_ = !decoder_->Initialize(search_params_, /*reset_graph=*/true);
+  }
+  return is_search_valid_ && context->labels() == context_ &&
+         context->at_sentence_start() == at_sentence_start_;
+}
+
+std::unique_ptr<FstDecoderResultInterface> FstKeyboardDecoder::Decode(const TouchPointRange& range,
+                                                                      WordContextInterface* context,
+                                                                      bool incremental,
+                                                                      bool /*is_active*/,
+                                                                      bool want_result) {
+  const bool can_continue = CanContinue(context);
+  if (!can_continue) spatial_model_->Reset();
+  spatial_model_->SelectSecondModel(range.is_gesture());
+  int32_t first = spatial_model_->NumFrames();
+  if (!spatial_model_->ComputeScores(range, incremental) || !can_continue) {
+    context_ = context->labels();
+    at_sentence_start_ = context->at_sentence_start();
+    decoder_->Reset(context_, at_sentence_start_);
+    is_search_valid_ = true;
+    first = 0;
+  }
+  const int32_t last = spatial_model_->NumFrames() - 1;
+  const auto found = decoder_->DecodeFrames(first, last);
+  spatial_model_->ReleaseFramesUpTo(last);
+  if (!want_result) return nullptr;
+
+  auto result = std::make_unique<FstDecoderResult>(
+      *word_symbols_, word_generator_.get(), result_transform_.get(),
+      partial_selection_generator_.get(), swap_word_texts_);
+  Lattice lattice;
+  if (found->best_cost() < speech_decoder::keyboard::kImpossible &&
+      found->CreateLattice(&lattice)) {
+    result->SetLattice(literals_start_penalty_ == 0 ? lattice : PenalizeLiterals(lattice));
+  }
+  return result;
+}
+
+void FstKeyboardDecoder::SetLiteralsStartPenalty(float penalty) {
+  if (penalty == literals_start_penalty_) return;
+  literals_start_penalty_ = penalty;
+  BuildLiteralPenaltyFst();
+}
+
+// State 1 is inside a literal, which begins with a marker or, in some models, with its first key.
+void FstKeyboardDecoder::BuildLiteralPenaltyFst() {
+  constexpr int32_t kOutside = 0;
+  constexpr int32_t kInside = 1;
+  const StdLatticeWeight free = StdLatticeWeight::One();
+  const StdLatticeWeight penalty(0, literals_start_penalty_);
+  Lattice fst;
+  fst.AddStates(2);
+  fst.SetStart(kOutside);
+  const auto add = [&fst](int32_t from, int32_t label, const StdLatticeWeight& weight, int32_t to) {
+    if (label != ::fst::kNoSymbol) fst.AddArc(from, StdLatticeArc(label, label, weight, to));
+  };
+  for (const int32_t state : {kOutside, kInside}) {
+    fst.SetFinal(state, free);
+    const StdLatticeWeight& weight = state == kOutside ? penalty : free;
+    add(state, literal_symbols_->begin_label(), weight, kInside);
+    for (const int32_t label : literal_symbols_->labels()) add(state, label, weight, kInside);
+    add(state, kRho, free, kOutside);
+  }
+  add(kInside, literal_symbols_->end_label(), free, kOutside);
+  ::fst::ArcSort(&fst, ::fst::ILabelCompare<StdLatticeArc>());
+  literal_penalty_fst_ = fst;
+}
+
+FstKeyboardDecoder::Lattice FstKeyboardDecoder::PenalizeLiterals(const Lattice& lattice) const {
+  using LatticeMatcher = ::fst::SortedMatcher<::fst::Fst<StdLatticeArc>>;
+  using PenaltyMatcher = ::fst::RhoMatcher<LatticeMatcher>;
+  // The composition owns the matchers.
+  const ::fst::ComposeFstOptions<StdLatticeArc, PenaltyMatcher> options(
+      ::fst::CacheOptions(), new PenaltyMatcher(lattice, ::fst::MATCH_NONE),
+      new PenaltyMatcher(literal_penalty_fst_, ::fst::MATCH_INPUT, kRho,
+                         ::fst::MATCHER_REWRITE_ALWAYS));
+  return Lattice(::fst::ComposeFst<StdLatticeArc>(lattice, literal_penalty_fst_, options));
+}
+
+void FstKeyboardDecoder::PenalizeLiterals(WordCompletion* completion) const {
+  const auto& literals = literal_symbols_->labels();
+  bool inside = false;
+  for (speech_decoder::Segment& word : completion->path) {
+    if (word.olabel == 0) continue;
+    const bool is_literal = literals.contains(word.olabel);
+    if (inside) {
+      inside = is_literal;
+    } else if (is_literal || word.olabel == literal_symbols_->begin_label()) {
+      inside = true;
+      word.graph_cost += literals_start_penalty_;
+      completion->graph_cost += literals_start_penalty_;
+    }
+  }
+}
+
+FramePredictions FstKeyboardDecoder::GetCompletions(MultiWordPredictorInterface* predictor,
+                                                    WordContextInterface* context,
+                                                    const CompletionOptions& options) {
+  FramePredictions predictions = decoder_->GetPredictions();
+  std::vector<WordCompletion>& completions = predictions.completions;
+  // Text kept as typed has no completion.
+  const auto is_no_completion = [this](const WordCompletion& completion) {
+    if (completion.path.empty()) return true;
+    const int32_t last = completion.path.back().olabel;
+    return last == literal_symbols_->end_label() || literal_symbols_->labels().contains(last);
+  };
+  completions.erase(std::remove_if(completions.begin(), completions.end(), is_no_completion),
+                    completions.end());
+  for (WordCompletion& completion : completions) PenalizeLiterals(&completion);
+  if (predictor != nullptr && context != nullptr) {
+    predictor->ExtendCompletions(options, context, &completions);
+  }
+  return predictions;
+}
+
+KeyPredictions FstKeyboardDecoder::GetNextKeys(const std::vector<NextKey>& next_keys) const {
+  KeyPredictions predictions;
+  absl::flat_hash_set<int64_t> seen;
+  for (auto next = next_keys.rbegin(); next != next_keys.rend(); ++next) {
+    int64_t key = 0;
+    if (next->label == kWordEndInput) {
+      key = key_symbols_->Find(kSilence);
+    } else if (next->label >= kFirstKeyInput) {
+      key = (next->label - 9) / num_key_labels_;
+    }
+    if (key < 1 || !seen.insert(key).second) continue;
+    predictions.emplace_back(key_symbols_->Find(key), next->input_cost + next->graph_cost);
+  }
+  return predictions;
+}
+
+bool FstKeyboardDecoder::GetUnigramCost(int32_t label, float* cost) const {
+  if (label <= 0 || !start_matcher_->Find(label)) return false;
+  *cost = start_matcher_->Value().weight.Value();
+  return true;
+}
+
+DecoderDebugStatePerLocale FstKeyboardDecoder::GetDebugState() const { return {}; }
+
+FstDecoderPerfStats FstKeyboardDecoder::GetPerformanceStats() const {
+  CHECK(decoder_.get() != nullptr)
+      << "Performance stats were requested before the decoder was initialized.";
+  const speech_decoder::keyboard::KeyboardFrameStats frame_stats = decoder_->GetFrameStats();
+  FstDecoderPerfStats stats;
+  stats.set_frame_arcs(frame_stats.last.num_arc_hyps);
+  stats.set_total_arcs(frame_stats.total_arc_hyps);
+  stats.set_frame_states(frame_stats.last.num_states);
+  stats.set_total_states(frame_stats.total_states);
+  stats.set_best_cost(frame_stats.last.best_cost);
+  stats.set_beam(frame_stats.last.beam);
+  stats.set_frame_count(frame_stats.last.frame);
+  return stats;
+}
+
+bool FstKeyboardDecoder::UpdateUnigram(int32_t label, std::string_view text, bool add) {
+  if (unigram_updater_ == nullptr) return false;
+  if (unigram_single_char_only_ && Utf8LengthInChars(text) != 1) return false;
+  const bool changed = add ? unigram_updater_->Add(label) : unigram_updater_->Remove(label);
+  // The search keeps the arcs that it has seen.
+  is_graph_stale_ |= changed;
+  return changed;
+}
+
+}  // namespace fst
+}  // namespace decoder
+}  // namespace keyboard

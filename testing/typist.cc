@@ -1,0 +1,67 @@
+#include "testing/typist.h"
+
+#include "inputmethod/keyboard/decoder/base/touch-point-range.h"
+#include "inputmethod/keyboard/decoder/fst/bikey/bikey-model.h"
+#include "inputmethod/keyboard/decoder/fst/fst-keyboard-decoder.h"
+#include "speech/decoder2/contrib/keyboard/keyboard_fst_decoder_params.pb.h"
+#include "speech/decoder2/contrib/keyboard/word_completions.h"
+#include "speech/portable/fst/augmented_symbol_table.h"
+#include "testing/typing.h"
+
+namespace fixtures {
+
+using keyboard::decoder::TouchPointRange;
+using keyboard::decoder::fst::BikeyModel;
+using keyboard::decoder::fst::FstDecoderHypothesisList;
+using keyboard::decoder::fst::FstKeyboardDecoder;
+using keyboard::decoder::fst::FstModel;
+using keyboard::decoder::fst::FstModelParams;
+using keyboard::decoder::fst::LatencyAdaptingDecoder;
+using keyboard::decoder::fst::LmWordContext;
+using speech_decoder::FstSearchParams;
+
+FstSearchParams SessionSearchParams(const FstModelParams& params) {
+  FstSearchParams search_params = params.search_params();
+  auto* keyboard_params =
+      search_params.MutableExtension(speech_decoder::keyboard::KeyboardFstDecoderParams::id);
+  if (!keyboard_params->has_omission_cost()) {
+    keyboard_params->set_omission_cost(params.bikey_model_params().omission_cost());
+  }
+  return search_params;
+}
+
+std::unique_ptr<Typist> Typist::Create(const FstModel& model, const FstSearchParams& params,
+                                       Clock clock) {
+  std::unique_ptr<Typist> typist(new Typist);
+  const auto layout = QwertyLayout();
+  typist->model_ = &model;
+  typist->word_symbols_ = std::make_unique<speech::AugmentedSymbolTable>(*model.lm_symbols());
+  typist->context_ =
+      std::make_unique<LmWordContext>(typist->word_symbols_.get(), *model.lm_fst(), nullptr);
+  typist->spatial_model_ = std::make_unique<BikeyModel>(layout, model.params().bikey_model_params(),
+                                                        *model.key_symbols());
+  auto decoder = FstKeyboardDecoder::Create(
+      params, model, typist->word_symbols_.get(), nullptr, layout, typist->spatial_model_.get(),
+      nullptr, speech_decoder::keyboard::MakeWordCompletionPredictor, false);
+  if (decoder == nullptr) return nullptr;
+  typist->decoder_ = std::make_unique<LatencyAdaptingDecoder>(
+      std::move(decoder), params, model.params().latency_adaptation_params(), std::move(clock));
+  return typist;
+}
+
+FstDecoderHypothesisList Typist::Type(const keyboard::decoder::TouchData& touches,
+                                      bool with_completions) {
+  const TouchPointRange range(&touches);
+  const auto result = decoder_->Decode(range, context_.get(), true, true, true);
+  if (with_completions && !range.is_gesture()) {
+    const auto predictions = decoder_->GetCompletions(nullptr, nullptr, {});
+    result->AddCompletions(predictions.completions, model_->params().tap_completion_cost());
+    result->set_next_keys(decoder_->GetNextKeys(predictions.next_keys));
+  }
+  FstDecoderHypothesisList list;
+  result->GetResults(20, 100, 0, false, false, {"", 0}, range, &list);
+  list.Finalize();
+  return list;
+}
+
+}  // namespace fixtures

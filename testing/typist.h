@@ -1,0 +1,56 @@
+#ifndef TESTING_TYPIST_H_
+#define TESTING_TYPIST_H_
+
+#include <memory>
+#include <string_view>
+
+#include "inputmethod/keyboard/decoder/fst/fst-decoder-hypothesis.h"
+#include "inputmethod/keyboard/decoder/fst/fst-model.h"
+#include "inputmethod/keyboard/decoder/fst/latency-adapting-decoder.h"
+#include "inputmethod/keyboard/decoder/fst/word-context.h"
+#include "inputmethod/keyboard/decoder/proto/touch-points.pb.h"
+#include "inputmethod/keyboard/spatial_model/spatial-model.h"
+#include "speech/decoder2/fst_search_params.pb.h"
+
+namespace fixtures {
+
+// The search parameters of a model with what the decoder session adds to them: a key may be left
+// out.
+speech_decoder::FstSearchParams SessionSearchParams(
+    const keyboard::decoder::fst::FstModelParams& params);
+
+// Types on QwertyLayout() with one keyboard model: the decoder and all that it needs.
+class Typist {
+ public:
+  using Clock = keyboard::decoder::fst::LatencyAdaptingDecoder::Clock;
+
+  // Null, with the reason in the log, when the model cannot be decoded with. The model must outlive
+  // the typist. The clock tells how long decodes take.
+  static std::unique_ptr<Typist> Create(const keyboard::decoder::fst::FstModel& model,
+                                        const speech_decoder::FstSearchParams& params,
+                                        Clock clock = CycleClockNow);
+
+  // The text before the cursor; "<S>" stands for the start of a sentence.
+  void SetContext(std::string_view text) { context_->SetText(text); }
+
+  // Up to 20 results, the best one first. Touches that go on where the last ones ended are decoded
+  // from there on. For taps there can be completions, at the cost that the model puts on them.
+  keyboard::decoder::fst::FstDecoderHypothesisList Type(const keyboard::decoder::TouchData& touches,
+                                                        bool with_completions = false);
+
+  keyboard::decoder::fst::FstKeyboardDecoderInterface& decoder() { return *decoder_; }
+  keyboard::decoder::fst::WordContextInterface& context() { return *context_; }
+
+ private:
+  Typist() = default;
+
+  const keyboard::decoder::fst::FstModel* model_;
+  std::unique_ptr<const fst::SymbolTable> word_symbols_;
+  std::unique_ptr<keyboard::decoder::fst::WordContextInterface> context_;
+  std::unique_ptr<keyboard::decoder::fst::SpatialModel> spatial_model_;
+  std::unique_ptr<keyboard::decoder::fst::FstKeyboardDecoderInterface> decoder_;
+};
+
+}  // namespace fixtures
+
+#endif  // TESTING_TYPIST_H_
