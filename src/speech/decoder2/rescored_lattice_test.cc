@@ -7,6 +7,7 @@
 #include <random>
 #include <set>
 
+#include "speech/decoder2/internal/prospective_backtrace.h"
 #include "speech/decoder2/rescoring/rescoring_components.h"
 #include "speech/decoder2/rescoring/rescoring_lm_params.pb.h"
 #include "testing/lattice-fixture.h"
@@ -221,6 +222,68 @@ TEST(RescoredLatticeTest, BestPathCostsWhatTheSearchSays) {
       EXPECT_EQ(std::count(path.words.begin(), path.words.end(), 3), 0);
     }
   }
+}
+
+// Each state of the graph is one of the lexicon.
+struct LexiconInfo : DecoderGraphInfo {
+  bool HasLmStates() const override { return true; }
+  std::pair<int32_t, int32_t> ComponentStates(int32_t state) const override { return {state, 0}; }
+  int32_t LmSubmodel(int32_t) const override { return 0; }
+};
+
+// Expects successor 0 at the start of a text and the successors 1 and 2 after any word.
+struct TwoSuccessors : ProspectiveReachability::SuccessorModel {
+  void GetSuccessors(int32_t model_state, std::vector<int32_t>* successors) const override {
+    ++num_calls;
+    if (model_state == kContext) {
+      successors->insert(successors->end(), {0, -1, 7});
+    } else {
+      successors->insert(successors->end(), {2, 1});
+    }
+  }
+  mutable int num_calls = 0;
+};
+
+TEST(ProspectiveBacktraceTest, KnowsWhatMayFollow) {
+  const std::vector<std::pair<int32_t, int32_t>> ranges = {{0, 2}, {2, 4}, {3, 6}};
+  const std::vector<int32_t> states = {0, 5, 9, 3, 4, 3};
+  const TwoSuccessors model;
+  const LexiconInfo info;
+  RescoringComponents rescoring(std::make_unique<PairLm>(99), std::make_unique<MeanCombiner>());
+  ProspectiveReachability reachability(&ranges, &states, &model, /*enabled=*/true);
+  ProspectiveBacktrace backtrace(&rescoring, &reachability, &info);
+  backtrace.Initialize(FstSearchParams());
+  EXPECT_TRUE(backtrace.UsesProspectivePruning());
+
+  const auto expected_states = [&](const Trace* trace) {
+    std::vector<int> expected;
+    for (int s = 0; s < 12; ++s) {
+      if (backtrace.IsProspective(trace, s)) expected.push_back(s);
+    }
+    return expected;
+  };
+  Trace* const start = backtrace.StartTrace(0);
+  start->cost = 0;
+  Trace* const letter = backtrace.Extend(start, nullptr, kFirstKey, 0, 1, 1, 1);
+  Trace* const word = backtrace.Extend(letter, nullptr, kFirstKey, 4, 1, 2, 2);
+  EXPECT_EQ(expected_states(start), std::vector<int>{5});  // 0 never counts
+  EXPECT_EQ(expected_states(letter), std::vector<int>{5});
+  EXPECT_EQ(expected_states(word), (std::vector<int>{3, 4, 9}));
+  EXPECT_EQ(model.num_calls, 2);
+
+  backtrace.MarkActive(word);
+  backtrace.Sweep(backtrace.lattice_beam());
+  EXPECT_EQ(expected_states(word), (std::vector<int>{3, 4, 9}));
+  reachability.Lookup(kContext);  // was released
+  EXPECT_EQ(model.num_calls, 3);
+  fixtures::Lattice lattice;
+  EXPECT_TRUE(backtrace.CreateLattice({word}, &lattice));
+
+  ProspectiveReachability disabled(&ranges, &states, &model, /*enabled=*/false);
+  ProspectiveBacktrace idle(&rescoring, &disabled, &info);
+  idle.Initialize(FstSearchParams());
+  EXPECT_FALSE(idle.UsesProspectivePruning());
+  EXPECT_FALSE(idle.IsProspective(idle.StartTrace(0), 5));
 }
 
 }  // namespace

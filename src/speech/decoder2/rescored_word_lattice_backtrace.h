@@ -35,7 +35,7 @@ class RescoredWordLatticeBacktrace final : public Backtrace {
     RescoredTrace* predecessor = nullptr;
     LatticeCosts since_predecessor;
 
-    const ProspectiveSet* prospective = nullptr;  // for ProspectiveBacktrace
+    ProspectiveSet* prospective = nullptr;  // for ProspectiveBacktrace
   };
 
   // `rescoring`, which may be null, must outlive the backtrace.
