@@ -5,6 +5,10 @@
 
 #include <chrono>
 #include <optional>
+#include <set>
+#include <string>
+#include <utility>
+#include <vector>
 
 namespace fixtures {
 namespace {
@@ -50,6 +54,41 @@ TEST(KeyboardModelTest, CostsFollowTheCounts) {
   }
   EXPECT_EQ(Cost(model, {"helo"}), std::nullopt);
   EXPECT_EQ(model.Word(model.Label("hello")), "hello");
+}
+
+TEST(KeyboardModelTest, KeepsTextAsTypedAndSpellsUserWords) {
+  const KeyboardModel model =
+      BuildKeyboardModel(SmallWordCounts(), SmallPairCounts(), {true, true});
+  // All that "ok" can stand for, ended without a key and by the space key.
+  const int32_t o = KeysOfWord("o")[0], k = KeysOfWord("k")[0];
+  const struct {
+    std::vector<int32_t> keys;
+    std::set<std::string> outputs;
+  } kCases[] = {
+      {{KeyPairLabel(0, o), KeyPairLabel(o, k), kWordEnd}, {"ok", "\x99o\x99k\x99[[closure]]"}},
+      {{KeyPairLabel(0, o), KeyPairLabel(o, k), KeyPairLabel(k, kSilence)},
+       {"ok", "\x99o\x99k\x99sil"}},
+      {{3, KeyPairLabel(3, o), KeyPairLabel(2, k), kWordEnd}, {"\x86\x9ao\x9ak\x87"}},
+  };
+  const fst::StdVectorFst lexicon(*model.lexicon);
+  for (const auto& c : kCases) {
+    std::vector<std::pair<std::string, int>> ends = {{"", lexicon.Start()}};
+    for (const int32_t key : c.keys) {
+      std::vector<std::pair<std::string, int>> next;
+      for (const auto& [output, state] : ends) {
+        for (fst::ArcIterator<fst::StdVectorFst> arcs(lexicon, state); !arcs.Done(); arcs.Next()) {
+          const fst::StdArc& arc = arcs.Value();
+          if (arc.ilabel != key) continue;
+          next.emplace_back(output + (arc.olabel == 0 ? "" : model.Word(arc.olabel)),
+                            arc.nextstate);
+        }
+      }
+      ends = next;
+    }
+    std::set<std::string> outputs;
+    for (const auto& [output, state] : ends) outputs.insert(output);
+    EXPECT_EQ(outputs, c.outputs);
+  }
 }
 
 TEST(KeyboardModelTest, BuildsFiftyThousandWordsWithinSeconds) {

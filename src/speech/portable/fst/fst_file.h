@@ -7,10 +7,13 @@
 #include <fst/register.h>
 #include <fst/vector-fst.h>
 
+#include <algorithm>
 #include <cstdint>
+#include <cstring>
 #include <istream>
 #include <memory>
 #include <string>
+#include <vector>
 
 #include "base/logging.h"
 
@@ -22,9 +25,9 @@ std::unique_ptr<fst::StdFst> ReadFst(const std::string& path, bool map);
 // The same from the current position of a file that holds more; `path` is the file's.
 std::unique_ptr<fst::StdFst> ReadFst(std::istream& stream, const std::string& path, bool map);
 
-// Steps over the parts of an FST file to see that they are complete, before the library reads them:
-// it allocates and maps by the numbers that it finds. All steps answer false at the end of the
-// stream.
+// Walks over the parts of an FST file to see that they are complete and sound, before the library
+// reads them: it allocates, maps and goes by the numbers that it finds. All steps answer false at
+// the end of the stream.
 class FstScanner {
  public:
   explicit FstScanner(std::istream& stream);
@@ -37,6 +40,21 @@ class FstScanner {
     if (left() < static_cast<int64_t>(sizeof *value)) return false;
     position_ += sizeof *value;
     return static_cast<bool>(stream_.read(reinterpret_cast<char*>(value), sizeof *value));
+  }
+  // Shows each of `count` values of this type to `is_sound`, until one is not.
+  template <typename T, typename IsSound>
+  bool ReadEach(int64_t count, const IsSound& is_sound) {
+    constexpr int64_t kBlock = 4096;
+    if (count < 0 || count > left() / static_cast<int64_t>(sizeof(T))) return false;
+    std::vector<char> block(std::min(count, kBlock) * sizeof(T));
+    for (; count > 0; count -= kBlock) {
+      const int64_t size = std::min(count, kBlock);
+      if (!stream_.read(block.data(), size * sizeof(T))) return false;
+      position_ += size * sizeof(T);
+      const T* const values = reinterpret_cast<const T*>(block.data());
+      if (!std::all_of(values, values + size, is_sound)) return false;
+    }
+    return true;
   }
   bool Skip(int64_t count, int64_t size);
   bool Align() { return Skip(-position_ & 15, 1); }
@@ -57,48 +75,98 @@ inline bool IsAligned(const fst::FstHeader& header) {
   return header.Version() == 1 || (header.GetFlags() & fst::FstHeader::IS_ALIGNED) != 0;
 }
 
-// Steps over what follows the header and the symbols of an FST. The project's own types check that
-// themselves when they read it.
+// Checks what follows the header and the symbols of an FST, and steps over it. The project's own
+// types check that themselves when they read it.
 template <typename F>
 struct FstBody {
-  static bool Skip(const fst::FstHeader&, FstScanner*) { return true; }
+  static bool Check(const fst::FstHeader&, FstScanner*) { return true; }
 };
+
+inline bool IsState(int64_t state, const fst::FstHeader& header) {
+  return state >= 0 && state < header.NumStates();
+}
+inline bool HasSoundStart(const fst::FstHeader& header) {
+  return header.Start() == fst::kNoStateId || IsState(header.Start(), header);
+}
 
 template <typename Arc, typename Unsigned>
 struct FstBody<fst::ConstFst<Arc, Unsigned>> {
-  static bool Skip(const fst::FstHeader& header, FstScanner* scanner) {
-    constexpr int64_t kStateSize = sizeof(typename Arc::Weight) + 4 * sizeof(Unsigned);
+  static bool Check(const fst::FstHeader& header, FstScanner* scanner) {
+    struct State {
+      typename Arc::Weight final_weight;
+      Unsigned first_arc;
+      Unsigned num_arcs;
+      Unsigned num_input_epsilons;
+      Unsigned num_output_epsilons;
+    };
+    const auto has_arcs = [&header](const State& state) {
+      return uint64_t{state.first_arc} + state.num_arcs <=
+                 static_cast<uint64_t>(header.NumArcs()) &&
+             state.num_input_epsilons <= state.num_arcs &&
+             state.num_output_epsilons <= state.num_arcs;
+    };
+    const auto leads_on = [&header](const Arc& arc) { return IsState(arc.nextstate, header); };
     const bool aligned = IsAligned(header);
-    return (!aligned || scanner->Align()) && scanner->Skip(header.NumStates(), kStateSize) &&
-           (!aligned || scanner->Align()) && scanner->Skip(header.NumArcs(), sizeof(Arc));
+    return HasSoundStart(header) && (!aligned || scanner->Align()) &&
+           scanner->ReadEach<State>(header.NumStates(), has_arcs) &&
+           (!aligned || scanner->Align()) && scanner->ReadEach<Arc>(header.NumArcs(), leads_on);
   }
 };
 
+// For each state, the place of its first element; then the elements. An element is an arc or, as
+// the first of a state, that the state is final.
 template <typename Arc, typename ArcCompactor, typename Element, typename Cache>
 struct FstBody<fst::CompactFst<
     Arc, fst::CompactArcCompactor<ArcCompactor, uint32_t, fst::CompactArcStore<Element, uint32_t>>,
     Cache>> {
-  static bool Skip(const fst::FstHeader& header, FstScanner* scanner) {
+  static bool Check(const fst::FstHeader& header, FstScanner* scanner) {
+    std::vector<uint32_t> places;
+    const auto add_place = [&places](uint32_t place) {
+      if (place < (places.empty() ? 0 : places.back())) return false;
+      places.push_back(place);
+      return true;
+    };
     const bool aligned = IsAligned(header);
-    uint32_t num_elements;  // the last offset
-    return (!aligned || scanner->Align()) && scanner->Skip(header.NumStates(), 4) &&
-           scanner->Read(&num_elements) && (!aligned || scanner->Align()) &&
-           scanner->Skip(num_elements, sizeof(Element));
+    if (!HasSoundStart(header) || header.NumStates() < 0 || (aligned && !scanner->Align()) ||
+        !scanner->ReadEach<uint32_t>(header.NumStates() + 1, add_place) ||
+        (aligned && !scanner->Align())) {
+      return false;
+    }
+    const ArcCompactor compactor;
+    uint32_t place = 0;
+    size_t state = 0;
+    const auto is_sound = [&](const Element& element) {
+      while (places[state + 1] <= place) ++state;
+      const bool is_first = places[state] == place++;
+      const Arc arc = compactor.Expand(state, element);
+      return (is_first && arc.ilabel == fst::kNoLabel) || IsState(arc.nextstate, header);
+    };
+    return places[0] == 0 && scanner->ReadEach<Element>(places.back(), is_sound);
   }
 };
 
 template <typename Arc>
 struct FstBody<fst::VectorFst<Arc>> {
-  static bool Skip(const fst::FstHeader& header, FstScanner* scanner) {
-    using Weight = typename Arc::Weight;
+  static bool Check(const fst::FstHeader& header, FstScanner* scanner) {
+    // An arc as it is written.
+    struct StoredArc {
+      char labels[8];
+      char weight[sizeof(typename Arc::Weight)];
+      char nextstate[4];
+    };
+    const auto leads_on = [&header](const StoredArc& arc) {
+      int32_t state;
+      std::memcpy(&state, arc.nextstate, sizeof state);
+      return IsState(state, header);
+    };
     for (int64_t s = 0; s < header.NumStates(); ++s) {
       int64_t num_arcs;
-      if (!scanner->Skip(1, sizeof(Weight)) || !scanner->Read(&num_arcs) ||
-          !scanner->Skip(num_arcs, 12 + sizeof(Weight))) {
+      if (!scanner->Skip(1, sizeof(typename Arc::Weight)) || !scanner->Read(&num_arcs) ||
+          !scanner->ReadEach<StoredArc>(num_arcs, leads_on)) {
         return false;
       }
     }
-    return header.NumStates() >= 0;
+    return header.NumStates() >= 0 && HasSoundStart(header);
   }
 };
 
@@ -110,10 +178,10 @@ F* ReadComplete(std::istream& stream, const fst::FstReadOptions& options) {
   if (options.header != nullptr) header = *options.header;
   const bool complete = (options.header != nullptr || scanner.ReadHeader(&header)) &&
                         (header.FstType() != F().Type() ||  // the library will say so
-                         (scanner.SkipSymbols(header) && FstBody<F>::Skip(header, &scanner)));
+                         (scanner.SkipSymbols(header) && FstBody<F>::Check(header, &scanner)));
   scanner.Rewind();
   if (complete) return F::Read(stream, options);
-  LOG(ERROR) << "Fst::Read: Incomplete " << F().Type() << " FST: " << options.source;
+  LOG(ERROR) << "Fst::Read: Incomplete or damaged " << F().Type() << " FST: " << options.source;
   return nullptr;
 }
 

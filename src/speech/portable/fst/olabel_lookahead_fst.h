@@ -146,8 +146,18 @@ class LookAheadTypeRegisterer : public FstTypeRegisterer<F> {
     // The library's InitMatcher needs a pair, be it an empty one.
     const std::shared_ptr<typename F::D> data(present != 0 ? F::D::Read(stream, inner_options)
                                                            : new typename F::D(nullptr, nullptr));
-    if (data == nullptr) return failed("Read failed");
+    if (data == nullptr || !Fits(*data, *inner)) return failed("Read failed");
     return new Assembled(std::make_shared<typename F::Impl>(*inner, header.FstType(), data));
+  }
+
+  // The library looks its own data up by state.
+  static bool Fits(const typename F::D& data, const typename F::FST& inner) {
+    if constexpr (kIsComputable<typename F::MatcherData>) {
+      for (const auto* half : {data.First(), data.Second()}) {
+        if (half != nullptr && half->NumIntervalSets() != inner.NumStates()) return false;
+      }
+    }
+    return true;
   }
 
   static fst::Fst<Arc>* Convert(const fst::Fst<Arc>& fst) {

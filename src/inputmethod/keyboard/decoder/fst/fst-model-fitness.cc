@@ -1,6 +1,8 @@
 #include <fst/accumulator.h>
 
-#include <algorithm>
+#include <cstdint>
+#include <memory>
+#include <vector>
 
 #include "base/logging.h"
 #include "inputmethod/keyboard/decoder/fst/bikey/bikey-model.h"
@@ -16,10 +18,41 @@ namespace decoder {
 namespace fst {
 namespace {
 
+// Whether backing off comes to an end, wherever it begins.
+bool BacksOffToAnEnd(const FstModel::StdFst& lm) {
+  if (lm.Type() != "const" && lm.Type() != "vector") return true;  // others cannot go in circles
+  std::vector<int32_t> next(::fst::CountStates(lm), ::fst::kNoStateId);
+  for (size_t s = 0; s < next.size(); ++s) {
+    const ::fst::ArcIterator<FstModel::StdFst> arcs(lm, s);
+    if (!arcs.Done() && arcs.Value().ilabel == 0) next[s] = arcs.Value().nextstate;
+  }
+  std::vector<int32_t> seen_from(next.size(), ::fst::kNoStateId);
+  for (size_t s = 0; s < next.size(); ++s) {
+    int32_t state = s;
+    while (state != ::fst::kNoStateId && seen_from[state] == ::fst::kNoStateId) {
+      seen_from[state] = s;
+      state = next[state];
+    }
+    if (state != ::fst::kNoStateId && seen_from[state] == static_cast<int32_t>(s)) return false;
+  }
+  return true;
+}
+
 // A language model must be sorted for the search to look words up.
 bool IsLm(const FstModel::StdFst& fst) {
   return fst.Start() != ::fst::kNoStateId && fst.Properties(::fst::kExpanded, false) != 0 &&
-         fst.Properties(::fst::kILabelSorted, true) != 0;
+         fst.Properties(::fst::kILabelSorted, true) != 0 && BacksOffToAnEnd(fst);
+}
+
+// Whether the words that can come first are in the symbol table. Labels are sorted.
+bool HasSymbols(const FstModel::StdFst& lm, const ::fst::SymbolTable& symbols) {
+  for (const int32_t state : {lm.Start(), FindUnigramState(lm)}) {
+    if (state == ::fst::kNoStateId || lm.NumArcs(state) == 0) continue;
+    ::fst::ArcIterator<FstModel::StdFst> arcs(lm, state);
+    arcs.Seek(lm.NumArcs(state) - 1);
+    if (arcs.Value().olabel >= symbols.AvailableKey()) return false;
+  }
+  return true;
 }
 
 bool CanLookAhead(const FstModel::StdFst& lexicon) {
@@ -43,10 +76,11 @@ const char* FindFault(const FstModel& model) {
   const FstModelParams& params = model.params();
   if (model.lexicon_fst() == nullptr) return "no lexicon";
   if (!CanLookAhead(*model.lexicon_fst())) return "a lexicon that cannot look ahead";
-  if (!IsLm(*model.lm_fst())) return "an unsorted or empty language model";
+  if (!IsLm(*model.lm_fst())) return "a broken language model";
   for (const FstModel::StdFst* fst : {model.literals_fst(), model.supplemental_lm_fst()}) {
-    if (fst != nullptr && !IsLm(*fst)) return "an unsorted or empty additional language model";
+    if (fst != nullptr && !IsLm(*fst)) return "a broken additional language model";
   }
+  if (!HasSymbols(*model.lm_fst(), *model.lm_symbols())) return "words without symbols";
 
   const ::fst::SymbolTable* keys = model.key_symbols();
   if (keys == nullptr || !BikeyModel::AreValidKeySymbols(*keys)) {
@@ -62,6 +96,9 @@ const char* FindFault(const FstModel& model) {
   if (params.lm_type() == WORD_LM) {
     if (!HaveOneLabelEach(model.precomputed_predictions())) {
       return "predictions that are not one word";
+    }
+    if (params.use_subword_segmenter() && model.supplemental_lm_fst() == nullptr) {
+      return "no supplemental language model for the segmenter";
     }
   } else if (FindUnigramState(*model.lm_fst()) == ::fst::kNoStateId) {
     return "no back-off from the start of the language model";

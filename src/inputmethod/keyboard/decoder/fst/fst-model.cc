@@ -252,8 +252,14 @@ std::unique_ptr<FstModel> FstModel::LoadFromDirectory(const std::string& directo
     LOG(ERROR) << "Cannot load model from " << directory;
     return nullptr;
   }
-  model->lm_accumulator_ =
-      GetOrCreateAccumulator(prefix + "lm.acc", model->params_, model->lm_fst());
+  // A file that came with the model serves whatever the parameters say.
+  const std::string sums = prefix + "lm.acc";
+  if (speech::FileExists(sums)) {
+    model->lm_accumulator_ = ReadAccumulatorFile(sums, *model->lm_fst());
+  }
+  if (model->lm_accumulator_ == nullptr) {
+    model->lm_accumulator_ = GetOrCreateAccumulator(sums, model->params_, model->lm_fst());
+  }
   return model;
 }
 
@@ -354,6 +360,7 @@ std::unique_ptr<FstModel> FstModel::LoadFromFile(const std::string& path,
   }
   if (!model->IsFit()) {
     LOG(ERROR) << "Cannot load model from " << path;
+    FailLoad(kInvalidSection);
     return nullptr;
   }
   model->lm_accumulator_ = GetOrCreateAccumulator(AccumulatorPath(cache_dir, model->params_),

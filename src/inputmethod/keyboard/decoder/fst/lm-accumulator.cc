@@ -23,15 +23,18 @@ using ::fst::StdArc;
 using Lm = ::fst::Fst<StdArc>;
 using Sums = speech::ConstFastLogAccumulatorData;
 
-// Whether all that the accumulator will look up is there.
+// Whether the sums can be those of this language model: for each state that has any, one before the
+// first arc and one after each period, state after state.
 bool Fits(const Sums& sums, const Lm& lm) {
   if (sums.NumPositions() > ::fst::CountStates(lm)) return false;
+  int64_t end = 0;
   for (int state = 0; state < sums.NumPositions(); ++state) {
-    const int64_t first = sums.WeightPositions()[state];
-    const int64_t last = first + lm.NumArcs(state) / sums.ArcPeriod();
-    if (first >= 0 && last >= sums.NumWeights()) return false;
+    const int position = sums.WeightPositions()[state];
+    if (position < 0) continue;
+    if (position != end) return false;
+    end += 1 + lm.NumArcs(state) / sums.ArcPeriod();
   }
-  return true;
+  return end == sums.NumWeights();
 }
 
 std::unique_ptr<Sums> Compute(const FstModelParams& params, const Lm& lm) {

@@ -51,8 +51,8 @@ bool ReadVector(std::istream& stream, std::string* bytes) {
   if (left < 0 || size > static_cast<uint64_t>(left)) return false;
   bytes->resize(size);
   stream.read(bytes->data(), size);
-  stream.ignore(-size % 8);
-  return static_cast<bool>(stream);
+  char padding[8];
+  return static_cast<bool>(stream.read(padding, -size % 8));
 }
 
 bool DecodeMap(std::string_view bytes, std::vector<PrefixSearchTable::EntryIds>* map) {
