@@ -71,6 +71,11 @@ class ForwardLattice {
     return absl::MakeSpan(steps_).subspan(ranges_[state].first, ranges_[state].second);
   }
 
+  // kNotThere when no path begins at the start.
+  int32_t Start() const;
+  // Numbers in the same order for the states that steps from the start reach; kNotThere for others.
+  std::vector<int32_t> RenumberFrom(int32_t start) const;
+
  private:
   struct Arc {
     const WordLatticeArc* arc;
@@ -172,6 +177,26 @@ void ForwardLattice::KeepBestSteps(size_t begin) {
   steps_.erase(std::unique(steps_.begin() + begin, steps_.end(), same), steps_.end());
 }
 
+int32_t ForwardLattice::Start() const {
+  const auto start = std::find_if(states_.begin(), states_.end(),
+                                  [](const WordLatticeState* state) { return state->is_start; });
+  return start == states_.end() ? kNotThere : (*start)->number;
+}
+
+std::vector<int32_t> ForwardLattice::RenumberFrom(int32_t start) const {
+  std::vector<int32_t> numbers(states_.size(), kNotThere);
+  numbers[start] = 0;
+  int32_t num_states = 0;
+  for (size_t s = 0; s < states_.size(); ++s) {
+    if (numbers[s] == kNotThere) continue;
+    numbers[s] = num_states++;
+    for (const Step& step : StepsFrom(s)) {
+      if (step.next != kEnd) numbers[step.next] = 0;
+    }
+  }
+  return numbers;
+}
+
 template <typename Arc>
 void Determinize(const WordLatticeBacktraceParams& params, const typename Arc::Weight& threshold,
                  fst::VectorFst<Arc>* lattice) {
@@ -204,27 +229,16 @@ bool WordLatticeGenerator::Build(float beam, bool remove_epsilon, fst::MutableFs
   forward.FindSteps(finals_);
   search_.Clear(/*keep_marks=*/false);
 
-  const std::vector<WordLatticeState*>& states = forward.states();
-  const auto start = std::find_if(states.begin(), states.end(),
-                                  [](const WordLatticeState* state) { return state->is_start; });
-  if (start == states.end()) {
+  const int32_t start = forward.Start();
+  if (start == kNotThere) {
     LOG(ERROR) << "no start state found";
     return false;
   }
-  // Only the start and the states at the end of a step stay.
-  std::vector<int32_t> numbers(states.size(), kNotThere);
-  numbers[(*start)->number] = 0;
-  int32_t num_states = 0;
-  for (size_t s = 0; s < states.size(); ++s) {
-    if (numbers[s] == kNotThere) continue;
-    numbers[s] = num_states++;
-    for (const Step& step : forward.StepsFrom(s)) {
-      if (step.next != kEnd) numbers[step.next] = 0;
-    }
-  }
+  const std::vector<WordLatticeState*>& states = forward.states();
+  const std::vector<int32_t> numbers = forward.RenumberFrom(start);
   lattice->DeleteStates();
-  lattice->AddStates(num_states);
-  lattice->SetStart(numbers[(*start)->number]);
+  lattice->AddStates(*std::max_element(numbers.begin(), numbers.end()) + 1);
+  lattice->SetStart(numbers[start]);
   typename Arc::Weight weight;
   for (size_t s = 0; s < states.size(); ++s) {
     if (numbers[s] == kNotThere) continue;

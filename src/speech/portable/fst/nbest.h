@@ -10,6 +10,7 @@
 #include <cstdint>
 #include <limits>
 #include <memory>
+#include <numeric>
 #include <utility>
 #include <vector>
 
@@ -55,6 +56,8 @@ class NbestFstImpl : public VectorFstImpl<VectorState<A>> {
     }
   };
 
+  // The states, each before those that it leads to; false when there is a cycle.
+  bool FindOrder(std::vector<int32_t>* order) const;
   bool ComputeCostsToEnd();
   void Expand(int32_t index);
   void Relax(const Candidate& candidate);
@@ -94,15 +97,25 @@ bool NbestFstImpl<A>::Init(const Fst<A>& lattice) {
 }
 
 template <class A>
-bool NbestFstImpl<A>::ComputeCostsToEnd() {
+bool NbestFstImpl<A>::FindOrder(std::vector<int32_t>* order) const {
+  order->resize(input_.NumStates());
+  if (input_.Properties(kTopSorted, /*test=*/false) != 0) {  // as the search makes its lattices
+    std::iota(order->begin(), order->end(), 0);
+    return true;
+  }
   std::vector<typename A::StateId> positions;
   bool acyclic = true;
   TopOrderVisitor<A> visitor(&positions, &acyclic);
   DfsVisit(input_, &visitor);
   if (!acyclic) return false;
-  std::vector<int32_t> order(positions.size());
-  for (size_t s = 0; s < positions.size(); ++s) order[positions[s]] = static_cast<int32_t>(s);
+  for (size_t s = 0; s < positions.size(); ++s) (*order)[positions[s]] = static_cast<int32_t>(s);
+  return true;
+}
 
+template <class A>
+bool NbestFstImpl<A>::ComputeCostsToEnd() {
+  std::vector<int32_t> order;
+  if (!FindOrder(&order)) return false;
   costs_to_end_.assign(order.size(), kInfinity);
   for (auto s = order.rbegin(); s != order.rend(); ++s) {
     float cost = input_.Final(*s).Value();
