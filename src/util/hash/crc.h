@@ -6,8 +6,8 @@
 #include <memory>
 
 // Computes cyclic redundancy checks of one polynomial of 8 to 128 bits. A value is held in two
-// words
-// (`hi` only above 64 bits) and updated in place. An engine never changes: threads may share it.
+// words (`hi` only above 64 bits) and updated in place. An engine never changes: threads may share
+// it.
 //
 // The checks detect damage, nothing else.
 class CRC {

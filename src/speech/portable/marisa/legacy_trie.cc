@@ -10,9 +10,8 @@
 //   ends           bits           absent after the first record
 //   linked         bits           absent without links
 //   links          packed ints    absent without links
-//   tail           array of bytes: text ends in 0; binary text begins with 0 and ends where the
-//   next
-//                                 link leads
+//   tail           array of bytes: text ends in 0; binary text begins with 0, and each piece ends
+//                  where the next link leads
 //   root children  integer
 //   distinct keys  integer
 //

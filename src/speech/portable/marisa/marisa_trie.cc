@@ -69,7 +69,9 @@ util::StatusOr<MarisaTrie> MarisaTrie::Map(const void* data, size_t size) {
   try {
     result.trie_ = std::make_unique<marisa::Trie>();
     result.trie_->map(data, size);
-    return result;
+    // Each key has a bit of its own, which the library does not check.
+    if (result.trie_->num_keys() / 8 <= size) return result;
+    LOG(ERROR) << "Too many keys for the image: failed to read from map";
   } catch (const marisa::Exception& error) {
     LOG(ERROR) << Describe(error, ": failed to read from map");
   }

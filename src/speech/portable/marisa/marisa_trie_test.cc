@@ -128,6 +128,16 @@ TEST(MarisaTrieTest, RefusesDamagedImages) {
   EXPECT_NE(status.message().find(": failed to read from stream (v0.2.x and v0.1.5)"),
             std::string::npos);
 
+  // Almost two billion nodes and keys, for which callers would make room.
+  std::ostringstream stream;
+  ASSERT_TRUE(BuildTrie({"a", "b", "c"}).Write(stream));
+  for (size_t place = 16; place + 8 <= stream.str().size(); place += 4) {
+    std::string lying = stream.str();
+    lying.replace(place, 8, std::string("\0\0\0\x70\0\0\0\x70", 8));
+    const auto trie = MarisaTrie::Map(lying.data(), lying.size());
+    EXPECT_LT(trie.ok() ? trie.value().num_keys() : 0, 8 * lying.size()) << place;
+  }
+
   for (const char* name : {"words.img", "binary500.img"}) {
     const std::string image = ReadSample(name);
     for (size_t size = 0; size < image.size(); ++size) {

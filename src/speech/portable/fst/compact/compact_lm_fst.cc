@@ -390,6 +390,8 @@ const StdArc& ArcIterator<speech::CompactLmFst>::Value() const {
   const int32_t label = position_ + 1;  // in the unigram state
   if (is_unigram_state_) {
     arc_.ilabel = arc_.olabel = label;
+    // Searches for a label ask for labels alone.
+    if ((wanted & (kArcWeightValue | kArcNextStateValue)) == 0) return arc_;
     if (!impl_->HasShortLabel(label)) {
       if (wanted & kArcWeightValue) arc_.weight = impl_->UnigramWeight(label);
       arc_.nextstate = 0;

@@ -185,7 +185,10 @@ bool CompactSymbolTable::Impl::Write(std::ostream& stream) const {
     return false;
   }
   std::ostringstream trie, labels;
-  if (!trie_.Write(trie)) LOG(ERROR) << "Failed to write trie to stream";
+  if (!trie_.Write(trie)) {
+    LOG(ERROR) << "Failed to write trie to stream";
+    return false;
+  }
   MarisaWriter writer(&labels);
   label_to_key_.Write(&writer);
 
