@@ -153,7 +153,7 @@ TEST(RescoredLatticeTest, HoldsTheBestPathsOfAll) {
   } kCases[] = {
       {"history lattice", FstSearchParams::RESCORED_WORD_LATTICE, true, kNoWord, 20},
       {"history lattice, unknown words", FstSearchParams::RESCORED_WORD_LATTICE, true, 2, 1},
-      {"history lattice, not rescored", FstSearchParams::RESCORED_WORD_LATTICE, false, kNoWord, 1},
+      {"history lattice, not rescored", FstSearchParams::RESCORED_WORD_LATTICE, false, kNoWord, 20},
       {"token sets", FstSearchParams::WORD_TOKEN_LATTICE, true, kNoWord, 20},
       {"token sets, unknown words", FstSearchParams::WORD_TOKEN_LATTICE, true, 2, 20},
       {"token sets, not rescored", FstSearchParams::WORD_TOKEN_LATTICE, false, kNoWord, 1},

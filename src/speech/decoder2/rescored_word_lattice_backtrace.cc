@@ -111,7 +111,11 @@ void RescoredWordLatticeBacktrace::TakeStep(const History& from, const Step& ste
 
 RescoredWordLatticeBacktrace::History RescoredWordLatticeBacktrace::Rescore(
     const History& from, const Step& step, LatticeCosts* costs) const {
-  if (rescoring_ == nullptr) return {nullptr, from.lm_state, 0};
+  if (rescoring_ == nullptr) {
+    // Without a model the words themselves tell histories apart, or only one would ever stay.
+    const uint32_t key = static_cast<uint32_t>(from.lm_state) * 0x9E3779B1u + step.olabel;
+    return {nullptr, static_cast<int32_t>(key), 0};
+  }
   // The graph may have charged a part of the word on the way to its label.
   const float found_cost = from.word_graph_cost + step.costs.graph;
   float graph_cost = found_cost;
