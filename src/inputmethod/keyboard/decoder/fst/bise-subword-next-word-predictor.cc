@@ -344,6 +344,8 @@ void BiseSubwordNextWordPredictor::AddDynamicLmCandidates(const std::vector<int3
                                                           Nbest* nbest) const {
   for (const auto& [label, unused] :
        rescoring_model_->PredictNextWords(labels, at_sentence_start)) {
+    // A word that the user has just entered may have no symbol yet.
+    if (lm_symbols_.Find(label).empty()) continue;
     float cost = dynamic_base_cost_;
     int32_t state = dynamic_state;
     if (RescoreLabel(*rescoring_, label, &state, &cost)) {

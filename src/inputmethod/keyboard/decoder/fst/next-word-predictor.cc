@@ -147,6 +147,8 @@ void NextWordPredictor::AddDynamicLmCandidates(const std::vector<int32_t>& label
   const speech_decoder::RescoringComponents* const components = rescoring();
   if (components == nullptr) return;
   const auto add = [&](int32_t label) {
+    // A word that the user has just entered may have no symbol yet.
+    if (word_symbols().Find(label).empty()) return;
     float cost = dynamic_base_cost_;
     int32_t state = dynamic_state;
     if (!RescoreLabel(*components, label, &state, &cost)) return;

@@ -110,18 +110,20 @@ TEST(NextWordPredictorTest, AnswersTheSameWithAndWithoutItsCaches) {
 TEST(NextWordPredictorTest, MixesInTheUsersOwnWords) {
   std::vector<fixtures::WordCount> words = fixtures::SmallWordCounts();
   for (const char* word : {"aa", "bb", "cc", "dd", "ee"}) words.push_back({word, 1});
-  const auto model = fixtures::BuildKeyboardModel(words, fixtures::SmallPairCounts());
+  auto model = fixtures::BuildKeyboardModel(words, fixtures::SmallPairCounts());
+  const int32_t own = model.word_symbols.AddSymbol("wichita");
   fixtures::UserWords user_words;
   const auto predictor = MakePredictor(model, &user_words);
   const std::vector<std::string> context = {"good"};
   const WordPredictions before = predictor->Predict(context, 3);
 
   // A rare word, one that is likely anyway, and one that the user's models hardly know.
-  user_words.set_costs({{model.Label("ee"), 0.25}, {model.Label("night"), 7}, {999, 8}});
+  user_words.set_costs({{model.Label("ee"), 0.25}, {model.Label("night"), 7}, {own, 8}, {-1, 1}});
   const WordPredictions boosted = predictor->Predict(context, 3);
   ExpectNear(boosted, {{"ee", 0.25}, before[0], before[1]}, "boosted");
   EXPECT_EQ(predictor->Predict(context, 3), boosted);
-  ExpectNear({predictor->Predict(context, 4).back()}, {{"", 5}}, "the word unknown to the model");
+  ExpectNear({predictor->Predict(context, 4).back()}, {{"wichita", 5}},
+             "the word unknown to the model");
 
   user_words.set_costs({});
   const WordPredictions after = predictor->Predict(context, 3);
