@@ -8,6 +8,7 @@
 
 #include "absl/strings/str_cat.h"
 #include "base/logging.h"
+#include "speech/portable/marisa/marisa_image.h"
 
 namespace speech {
 namespace {
@@ -69,9 +70,8 @@ util::StatusOr<MarisaTrie> MarisaTrie::Map(const void* data, size_t size) {
   try {
     result.trie_ = std::make_unique<marisa::Trie>();
     result.trie_->map(data, size);
-    // Each key has a bit of its own, which the library does not check.
-    if (result.trie_->num_keys() / 8 <= size) return result;
-    LOG(ERROR) << "Too many keys for the image: failed to read from map";
+    if (IsSoundMarisaImage(data, size)) return result;
+    return util::MakeUnknownError(absl::StrCat(__FILE__, ":", __LINE__, "] damaged image"));
   } catch (const marisa::Exception& error) {
     LOG(ERROR) << Describe(error, ": failed to read from map");
   }

@@ -48,8 +48,8 @@ class MarisaTrie {
   // Takes the keys out of the set. `config` holds flags of the trie library, 0 its defaults.
   static util::StatusOr<MarisaTrie> Build(Keyset* keyset, int config);
 
-  // Uses an image in place, also one of the older generation; it must outlive the trie. The library
-  // cannot tell every damaged image: who has a checksum compares it first.
+  // Uses an image in place, also one of the older generation; it must outlive the trie. A damaged
+  // image is refused or holds other keys: who has a checksum compares it first.
   static util::StatusOr<MarisaTrie> Map(const void* data, size_t size);
 
   // In the generation that the trie was read in.

@@ -4,6 +4,7 @@
 
 #include <fstream>
 #include <iterator>
+#include <limits>
 
 #include "absl/strings/ascii.h"
 #include "absl/strings/str_cat.h"
@@ -109,12 +110,20 @@ std::unique_ptr<WeightDiscounter> ReadWeightDiscounter(std::istream& stream,
   return discounter;
 }
 
+// Null after an ERROR line for no symbols, and for some that are no labels of an FST.
+std::unique_ptr<::fst::SymbolTable> CheckSymbols(::fst::SymbolTable* symbols,
+                                                 const std::string& path) {
+  std::unique_ptr<::fst::SymbolTable> checked(symbols);
+  if (symbols != nullptr && symbols->AvailableKey() <= std::numeric_limits<int32_t>::max()) {
+    return checked;
+  }
+  LOG(ERROR) << "Can't read SymbolTable from file " << path;
+  return nullptr;
+}
+
 std::unique_ptr<::fst::SymbolTable> ReadTextSymbols(const std::string& path) {
   std::ifstream stream(path);
-  std::unique_ptr<::fst::SymbolTable> symbols;
-  if (stream) symbols.reset(::fst::SymbolTable::ReadText(stream, path));
-  if (symbols == nullptr) LOG(ERROR) << "Can't read SymbolTable from file " << path;
-  return symbols;
+  return CheckSymbols(stream ? ::fst::SymbolTable::ReadText(stream, path) : nullptr, path);
 }
 
 // The library allocates by the sizes that it finds.
@@ -125,10 +134,7 @@ std::unique_ptr<::fst::SymbolTable> ReadBinarySymbols(std::istream& stream,
   speech::FstScanner scanner(stream);
   const bool complete = scanner.SkipSymbols(header);
   scanner.Rewind();
-  std::unique_ptr<::fst::SymbolTable> symbols;
-  if (complete) symbols.reset(::fst::SymbolTable::Read(stream, path));
-  if (symbols == nullptr) LOG(ERROR) << "Can't read SymbolTable from file " << path;
-  return symbols;
+  return CheckSymbols(complete ? ::fst::SymbolTable::Read(stream, path) : nullptr, path);
 }
 
 // What is there of a message is kept, even when the rest is not.
