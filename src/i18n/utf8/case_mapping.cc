@@ -70,4 +70,6 @@ std::string Utf8FoldCase(std::string_view text) {
 int32_t SimpleLowerCase(int32_t c) { return c < 0x80 ? LowerAscii(c) : MapCodepoint(kToLower, c); }
 int32_t SimpleUpperCase(int32_t c) { return c < 0x80 ? UpperAscii(c) : MapCodepoint(kToUpper, c); }
 int32_t SimpleTitleCase(int32_t c) { return c < 0x80 ? UpperAscii(c) : MapCodepoint(kToTitle, c); }
-int32_t ToLowerCodepoint(int32_t c) { return MapCodepoint(kToLower63, c); }
+int32_t ToLowerCodepoint(int32_t c) {
+  return FindCodepoint(kLowerSince63, c) == nullptr ? SimpleLowerCase(c) : c;
+}
