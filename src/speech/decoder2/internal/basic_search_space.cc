@@ -119,7 +119,7 @@ void BasicSearchSpace::FinalizeSearch() {
 }
 
 void BasicSearchSpace::ClearSpace() {
-  for (const ActiveState& state : states_) DropState(state);
+  ++search_;
   states_.clear();
   hyps_.clear();
   epsilon_heap_.clear();
@@ -127,23 +127,33 @@ void BasicSearchSpace::ClearSpace() {
 }
 
 ActiveState& BasicSearchSpace::FindOrAddState(int32_t state) {
-  if (static_cast<size_t>(state) >= positions_.size()) {
-    positions_.resize(std::max<size_t>(state + 1, 2 * positions_.size()), -1);
+  if (static_cast<size_t>(state) >= graph_states_.size()) {
+    graph_states_.resize(std::max<size_t>(state + 1, 2 * graph_states_.size()));
   }
-  int32_t& position = positions_[state];
-  if (position >= 0) return states_[position];
-  position = static_cast<int32_t>(states_.size());
-
-  fst::ArcIteratorData<fst::StdArc> arcs;
-  graph_->fst().InitArcIterator(state, &arcs);
-  CHECK(arcs.base == nullptr);
+  GraphState& graph_state = graph_states_[state];
+  if (graph_state.search != search_) ReadGraphState(state, &graph_state);
+  if (graph_state.position >= 0) return states_[graph_state.position];
+  graph_state.position = static_cast<int32_t>(states_.size());
   ActiveState& added = states_.emplace_back();
   added.state = state;
-  added.arcs = absl::MakeSpan(arcs.arcs, arcs.narcs);
-  const size_t num_looked_at = ilabel_sorted_ ? std::min<size_t>(arcs.narcs, 1) : arcs.narcs;
-  added.has_special_arcs = std::any_of(arcs.arcs, arcs.arcs + num_looked_at,
-                                       [](const fst::StdArc& arc) { return !IsKey(arc.ilabel); });
+  added.has_special_arcs = graph_state.has_special_arcs;
+  added.arcs = graph_state.arcs;
   return added;
+}
+
+void BasicSearchSpace::ReadGraphState(int32_t state, GraphState* graph_state) const {
+  fst::ArcIteratorData<fst::StdArc> data;
+  graph_->fst().InitArcIterator(state, &data);
+  CHECK(data.base == nullptr);
+  graph_state->arcs = absl::MakeSpan(data.arcs, data.narcs);
+  graph_state->search = search_;
+  graph_state->position = -1;
+  // Special labels come first when the arcs are sorted.
+  const auto first_arcs =
+      graph_state->arcs.first(ilabel_sorted_ ? std::min<size_t>(data.narcs, 1) : data.narcs);
+  graph_state->has_special_arcs =
+      std::any_of(first_arcs.begin(), first_arcs.end(),
+                  [](const fst::StdArc& arc) { return !IsKey(arc.ilabel); });
 }
 
 void BasicSearchSpace::PassToken(Trace* trace, float cost, const fst::StdArc& arc) {

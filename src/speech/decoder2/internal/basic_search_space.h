@@ -92,9 +92,9 @@ class BasicSearchSpace : public SearchSpaceBase {
   }
   static bool IsKey(int32_t ilabel) { return ilabel >= keyboard::kFirstKeyLabel; }
 
-  void DropState(const ActiveState& state) { positions_[state.state] = -1; }
+  void DropState(const ActiveState& state) { graph_states_[state.state].position = -1; }
   void KeepState(const ActiveState& state, size_t position) {
-    positions_[state.state] = static_cast<int32_t>(position);
+    graph_states_[state.state].position = static_cast<int32_t>(position);
     states_[position] = state;
   }
 
@@ -118,6 +118,14 @@ class BasicSearchSpace : public SearchSpaceBase {
   std::vector<ArcHyp> next_hyps_;
 
  private:
+  // What the running search knows of a state of the graph, whether it is active or not.
+  struct GraphState {
+    absl::Span<const fst::StdArc> arcs;
+    int32_t search = 0;     // the one that last was here
+    int32_t position = -1;  // in `states_`; -1: not active
+    bool has_special_arcs = false;
+  };
+
   struct EpsilonEntry {
     float cost;
     int32_t position;  // in `states_`
@@ -128,6 +136,7 @@ class BasicSearchSpace : public SearchSpaceBase {
   };
 
   ActiveState& FindOrAddState(int32_t state);
+  void ReadGraphState(int32_t state, GraphState* graph_state) const;
   void PushForEpsilons(const ActiveState& state);
 
   float ComputeBeam(bool* throttled);
@@ -157,7 +166,8 @@ class BasicSearchSpace : public SearchSpaceBase {
   int32_t num_arc_hyps_ = 0;
   BeamThrottle throttle_;
 
-  std::vector<int32_t> positions_;          // by graph state: where it is in `states_`, or -1
+  int32_t search_ = 0;                      // the number of the running search
+  std::vector<GraphState> graph_states_;    // by state
   std::vector<EpsilonEntry> epsilon_heap_;  // may hold states that became cheaper since
 };
 

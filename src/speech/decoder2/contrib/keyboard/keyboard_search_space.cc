@@ -68,6 +68,8 @@ int32_t KeyboardSearchSpace::ExpandTokens(float beam) {
   int32_t num_hyps = 0;
   size_t num_kept = 0;
   for (size_t i = 0; i < states_.size(); ++i) {
+    // The arcs lie all over the memory; waiting for them is most of the work.
+    if (i + 8 < states_.size()) __builtin_prefetch(states_[i + 8].arcs.data());
     const int32_t count = ExpandState(beam, hold_cost, &states_[i]);
     num_hyps += count;
     if (count == 0) {
@@ -95,7 +97,9 @@ int32_t KeyboardSearchSpace::ExpandState(float beam, float hold_cost, ActiveStat
     best_ = std::min(best_, state->held.cost);
   }
   if (entry.trace == nullptr || entry.cost >= beam) {  // only keys entered before can go on
-    for (; last != last_end; ++last) ExpandArc(beam, entry, *last->arc, last);
+    for (; last != last_end; ++last) {
+      if (last->stay.trace != nullptr) ExpandArc(beam, entry, *last->arc, last);
+    }
   } else {
     for (const StdArc& arc : state->arcs) {
       const ArcHyp* const hyp = last != last_end && last->arc == &arc ? last++ : nullptr;
@@ -110,7 +114,7 @@ int32_t KeyboardSearchSpace::ExpandState(float beam, float hold_cost, ActiveStat
   return state->num_hyps + (state->held.trace != nullptr ? 1 : 0);
 }
 
-void KeyboardSearchSpace::ExpandArc(float beam, const Token& token, const StdArc& arc,
+void KeyboardSearchSpace::ExpandArc(float beam, Token token, const StdArc& arc,
                                     const ArcHyp* last) {
   const uint8_t properties = label_properties_[arc.ilabel];
   Token enter;
@@ -124,15 +128,14 @@ void KeyboardSearchSpace::ExpandArc(float beam, const Token& token, const StdArc
                      last->stay.cost - prev_best_ < beam;
   if (enter.trace == nullptr && !lasts) return;
 
-  ArcHyp hyp;
-  hyp.arc = &arc;
+  Token stay, advance;
   if (direct || lasts) {
     const float finish = score_cache_->AdvanceCost(frame_, arc.ilabel) + WordPenalty(arc.olabel);
-    if (direct && enter.cost + finish < kNoCost) hyp.advance = {enter.trace, enter.cost + finish};
+    if (direct && enter.cost + finish < kNoCost) advance = {enter.trace, enter.cost + finish};
     if (lasts) {
       const float stayed = last->stay.cost - prev_best_;
-      if (stayed + next_pen_ + finish < hyp.advance.cost) {
-        hyp.advance = {last->stay.trace, stayed + next_pen_ + finish};
+      if (stayed + next_pen_ + finish < advance.cost) {
+        advance = {last->stay.trace, stayed + next_pen_ + finish};
       }
       if (stayed + loop_pen_ < enter.cost && (properties & kNoLoop) == 0) {
         enter = {last->stay.trace, stayed + loop_pen_};
@@ -141,11 +144,14 @@ void KeyboardSearchSpace::ExpandArc(float beam, const Token& token, const StdArc
   }
   if (!direct_only && enter.trace != nullptr) {
     const float cost = enter.cost + score_cache_->StayCost(frame_, arc.ilabel);
-    if (cost < kNoCost) hyp.stay = {enter.trace, cost};
+    if (cost < kNoCost) stay = {enter.trace, cost};
   }
-  if (hyp.stay.trace == nullptr && hyp.advance.trace == nullptr) return;
-  best_ = std::min({best_, hyp.stay.cost, hyp.advance.cost});
-  next_hyps_.push_back(hyp);
+  if (stay.trace == nullptr && advance.trace == nullptr) return;
+  best_ = std::min(best_, std::min(stay.cost, advance.cost));
+  ArcHyp& hyp = next_hyps_.emplace_back();
+  hyp.arc = &arc;
+  hyp.stay = stay;
+  hyp.advance = advance;
 }
 
 void KeyboardSearchSpace::AdvanceArcHyps(float threshold) {

@@ -40,7 +40,7 @@ class KeyboardSearchSpace : public BasicSearchSpace {
 
   int32_t ExpandState(float beam, float hold_cost, ActiveState* state);
   // `token` is where the arc starts; `last` is what the frame before left on the arc, if anything.
-  void ExpandArc(float beam, const Token& token, const fst::StdArc& arc, const ArcHyp* last);
+  void ExpandArc(float beam, Token token, const fst::StdArc& arc, const ArcHyp* last);
   // Passes a token on when it is within the beam.
   void Relax(float threshold, const Token& token, const fst::StdArc& arc);
 
