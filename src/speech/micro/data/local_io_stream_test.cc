@@ -98,8 +98,11 @@ TEST_F(StreamTest, ALoaderOpensAFileItself) {
     int Load(InputStream* stream) override { return stream->Skip(9) ? stream->Peek() : -1; }
   };
   EXPECT_EQ(FirstByteLoader().Load(path_), static_cast<uint8_t>(ByteAt(9)));
-  EXPECT_DEATH(FirstByteLoader().Load(path_ + "x"),
-               "fp_ != nullptr Failed to open .*x for read: Error 2");
+}
+
+TEST(LocalInputStreamTest, AMissingFileEndsTheProcess) {
+  EXPECT_DEATH(LocalInputStream("/no/file", kBufferSize),
+               "fp_ != nullptr Failed to open /no/file for read: Error 2");
 }
 
 }  // namespace
