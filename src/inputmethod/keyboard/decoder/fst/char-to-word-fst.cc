@@ -103,7 +103,7 @@ int64_t CharSymbols::FindCharLabel(std::string_view text) const {
   return word_symbols_->Find(MakeCharSymbol(text));
 }
 
-bool CharSymbols::HasClosureSymbol() const { return FindCharLabel(kClosure) != ::fst::kNoSymbol; }
+int64_t CharSymbols::ClosureLabel() const { return FindCharLabel(kClosure); }
 
 std::string CharSymbols::MakeCharSymbol(std::string_view text) {
   return std::string(kCharPrefix).append(text);

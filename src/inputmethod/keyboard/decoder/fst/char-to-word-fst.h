@@ -30,7 +30,8 @@ class CharSymbols {
   // -1 when the model lacks it.
   int64_t FindCharLabel(std::string_view text) const;
   int64_t SilLabel() const { return FindCharLabel("sil"); }
-  bool HasClosureSymbol() const;
+  int64_t ClosureLabel() const;
+  bool HasClosureSymbol() const { return ClosureLabel() != ::fst::kNoSymbol; }
 
   static std::string MakeCharSymbol(std::string_view text);
   static bool IsClosureSymbol(std::string_view symbol);

@@ -103,6 +103,10 @@ const char* FindFault(const FstModel& model) {
   } else if (FindUnigramState(*model.lm_fst()) == ::fst::kNoStateId) {
     return "no back-off from the start of the language model";
   }
+  if (params.lm_type() == CHAR_LM &&
+      model.lm_symbols()->Find(params.word_terminator_symbol()) <= 0) {
+    return "no symbol for the end of a word";
+  }
   if (params.lm_type() == BISE_LM && !BiseSymbols::HasValidPrefixes(params)) {
     return "segment prefixes of unequal length";
   }

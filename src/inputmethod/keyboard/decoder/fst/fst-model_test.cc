@@ -178,6 +178,9 @@ TEST_F(FstModelTest, RefusesUnfitModels) {
   EXPECT_FALSE(rewrite([](auto* params) { params->set_marker_characters("++"); }));
   EXPECT_FALSE(rewrite([](auto* params) {
     params->clear_marker_characters();
+    params->set_lm_type(CHAR_LM);  // words would have no end
+  }));
+  EXPECT_FALSE(rewrite([](auto* params) {
     params->set_lm_type(BISE_LM);
     params->set_bise_end_prefix("E__");
   }));

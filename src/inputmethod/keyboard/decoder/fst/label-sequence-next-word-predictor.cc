@@ -44,6 +44,7 @@ LabelSequenceNextWordPredictor::LabelSequenceNextWordPredictor(
   std::map<int32_t, PredictionCache<LabelSequence>::Predictions> predictions;
   for (const fst::PredictionsForState& state : precomputed_predictions.predictions_for_state()) {
     for (const fst::Prediction& p : state.prediction()) {
+      if (std::isinf(p.cost())) continue;  // the model forbids the word
       predictions[state.state()].emplace_back(LabelSequence(p.label().begin(), p.label().end()),
                                               p.cost());
     }

@@ -134,6 +134,17 @@ TEST_F(CharLmTest, AddsDiscounts) {
   const WeightDiscounter discounter(0.5, {{std::string("\2\3", 2), 4}, {std::string("\5"), 254}});
   const WordPredictions expected = {{"ac", 12}, {"ab", 13}};  // "é" is forbidden
   EXPECT_EQ(MakePredictor(nullptr, &discounter)->PredictLabels({}, false, 9), expected);
+
+  // Nor does the model's list of predictions allow it.
+  fst::PrecomputedPredictionsData data;
+  fst::PredictionsForState* const state = data.add_predictions_for_state();
+  state->set_state(kUnigramState);
+  fst::Prediction* const forbidden = state->add_prediction();
+  for (const int32_t label : Labels("é_")) forbidden->add_label(label);
+  forbidden->set_cost(kInfinity);
+  fixtures::UserWords user_words;
+  EXPECT_EQ(MakePredictor(&user_words, &discounter, data)->PredictLabels({}, false, 1),
+            (WordPredictions{{"ac", 12}}));
 }
 
 TEST_F(CharLmTest, AddsTheUsersOwnWords) {

@@ -1,5 +1,6 @@
 #include "inputmethod/keyboard/decoder/fst/next-word-predictor.h"
 
+#include <cmath>
 #include <map>
 
 #include "inputmethod/keyboard/decoder/fst/prediction-rescoring.h"
@@ -102,7 +103,8 @@ void NextWordPredictor::Insert(int32_t label, float cost, const Walk& walk) cons
   if (walk.rescoring != nullptr) {
     walk.rescoring->Rescore(walk.dynamic_state, label, &costs.cost, &next_state);
   }
-  walk.nbest->Insert(label, costs);
+  // Compact models have arcs for all labels; those that are no words cost an infinity.
+  if (!std::isinf(costs.cost)) walk.nbest->Insert(label, costs);
 }
 
 bool NextWordPredictor::InsertCached(int32_t state, float offset, const Walk& walk) const {

@@ -158,7 +158,7 @@ TEST(NextWordPredictorTest, StartsWithThePredictionsOfTheModel) {
   }
 }
 
-TEST(NextWordPredictorTest, NeverPredictsPiecesOfCompounds) {
+TEST(NextWordPredictorTest, PredictsNeitherPiecesOfCompoundsNorWhatIsNoWord) {
   ::fst::SymbolTable symbols;
   ::fst::StdVectorFst lm;
   symbols.AddSymbol("<epsilon>", 0);
@@ -167,6 +167,8 @@ TEST(NextWordPredictorTest, NeverPredictsPiecesOfCompounds) {
     const int32_t label = symbols.AddSymbol(word);
     lm.AddArc(0, ::fst::StdArc(label, label, label, 0));
   }
+  const int32_t no_word = symbols.AddSymbol("</S>");
+  lm.AddArc(0, ::fst::StdArc(no_word, no_word, ::fst::StdArc::Weight::Zero(), 0));
   fst::FstModelParams params;
   params.set_marker_characters("+");
   const auto predictor =

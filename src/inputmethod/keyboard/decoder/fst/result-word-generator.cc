@@ -158,18 +158,26 @@ class SubwordMerger : public ResultWordBuilderInterface {
   bool at_boundary_ = true;
 };
 
-// Words spelled in character symbols.
+// Words spelled in character symbols. They end with a space, or without one at the end of the
+// input.
 class CharSymbolWordMerger : public SubwordMerger {
  public:
   explicit CharSymbolWordMerger(const CharSymbols* symbols)
-      : SubwordMerger(symbols->SilLabel()), symbols_(symbols) {}
+      : SubwordMerger(symbols->SilLabel()),
+        symbols_(symbols),
+        closure_label_(symbols->ClosureLabel()) {}
 
   bool AddArc(const Arc& arc, std::string_view text, Words* words) override {
-    return symbols_->IsCharSymbol(arc.olabel) && SubwordMerger::AddArc(arc, text, words);
+    if (!symbols_->IsCharSymbol(arc.olabel)) return false;
+    if (arc.olabel != closure_label_) return SubwordMerger::AddArc(arc, text, words);
+    Arc word_end = arc;
+    word_end.olabel = word_end_label_;
+    return SubwordMerger::AddArc(word_end, text, words);
   }
 
  private:
   const CharSymbols* const symbols_;
+  const int32_t closure_label_;
 };
 
 // Also keeps which keys were typed for which piece.

@@ -30,6 +30,9 @@ using ::fst::StdVectorFst;
 
 constexpr float kInfinity = std::numeric_limits<float>::infinity();
 
+// In characters. No sound model has longer segments, and texts may have very long words.
+constexpr int32_t kMaxSegmentLength = 64;
+
 std::unique_ptr<CaserInterface> CaserOrDefault(std::unique_ptr<CaserInterface> caser) {
   return caser ? std::move(caser) : MakeCaser("");
 }
@@ -212,7 +215,8 @@ BiseSubwordContext::BiseSubwordContext(Mode mode, const ::fst::SymbolTable* word
       inside_prefix_(params.bise_inside_prefix()),
       end_prefix_(params.bise_end_prefix()),
       singleton_prefix_(params.bise_singleton_prefix()),
-      max_segment_length_(params.bise_context_window()),
+      max_segment_length_(params.bise_context_window() >= 1 ? params.bise_context_window()
+                                                            : kMaxSegmentLength),
       word_symbols_(word_symbols),
       lm_(lm),
       caser_(CaserOrDefault(std::move(caser))),
@@ -265,11 +269,12 @@ class BiseSubwordContext::LatticeBuilder {
     for (int end = 1; end <= characters.count(); ++end) {
       lattice_->AddState();
       reached_.push_back(false);
-      const int window = context_.max_segment_length_;
-      for (int begin = window >= 1 ? std::max(0, end - window) : 0; begin < end; ++begin) {
-        const int32_t from = word_start_ + begin;
+      for (int begin = std::max(0, end - context_.max_segment_length_); begin < end; ++begin) {
+        const int32_t place = word_start_ + begin;
+        const int32_t from = reached_[place] ? place : last_;  // over characters without segments
+        if (from > place || (from < place && context_.mode_ == Mode::kStrict)) continue;
         const std::string piece = characters.Span(begin, end);
-        if ((last_ > from && !reached_[from]) || !IsStructurallyValidUtf8(piece)) continue;
+        if (!IsStructurallyValidUtf8(piece)) continue;
         const bool ends_word = characters.offsets[end] == word.size();
         const std::string& prefix = context_.Prefix(begin == 0, ends_word);
         AddSegment(prefix + piece, from, word_start_ + end);
@@ -292,10 +297,6 @@ class BiseSubwordContext::LatticeBuilder {
 
  private:
   void AddSegment(const std::string& symbol, int32_t from, int32_t to) {
-    if (!reached_[from]) {
-      if (context_.mode_ == Mode::kStrict) return;
-      from = last_;  // over characters without segments
-    }
     const int32_t label = context_.word_symbols_->Find(symbol);
     if (label != kNoSymbol) AddArc(label, from, to);
   }

@@ -115,7 +115,7 @@ class BiseSubwordContext : public WordContextInterface {
   const std::string inside_prefix_;
   const std::string end_prefix_;
   const std::string singleton_prefix_;
-  const int32_t max_segment_length_;  // in characters; no limit below 1
+  const int32_t max_segment_length_;  // in characters
   std::vector<int32_t> labels_;
   bool labels_computed_ = false;
   ::fst::StdVectorFst lattice_;

@@ -126,6 +126,15 @@ TEST_F(BiseSubwordContextTest, CutsWordsInTheLikeliestWay) {
                    {"", false, ""},
                },
                Make(BiseSubwordContext::Mode::kContext).get());
+
+  // After characters without segments, too, both ways to write one lead on from the same place.
+  const ::fst::SymbolTable symbols = MakeSymbols({"S___ab", "B___x", "E___B", "E___b"});
+  BiseSubwordContext leaping(BiseSubwordContext::Mode::kContext, &symbols, &lm_, params_, nullptr);
+  leaping.SetText("x?B");
+  ASSERT_EQ(leaping.lattice().NumStates(), 3);
+  EXPECT_EQ(leaping.lattice().NumArcs(1), 2u);
+  EXPECT_EQ(leaping.lattice().NumArcs(2), 0u);
+
   params_.set_bise_context_window(1);
   const auto context = Make(BiseSubwordContext::Mode::kContext);
   context->SetText("ab");
