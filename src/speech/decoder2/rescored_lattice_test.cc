@@ -7,6 +7,7 @@
 #include <random>
 #include <set>
 
+#include "speech/decoder2/contrib/keyboard/keyboard_fst_decoder_params.pb.h"
 #include "speech/decoder2/internal/prospective_backtrace.h"
 #include "speech/decoder2/rescoring/rescoring_components.h"
 #include "speech/decoder2/rescoring/rescoring_lm_params.pb.h"
@@ -184,6 +185,9 @@ TEST(RescoredLatticeTest, HoldsTheBestPathsOfAll) {
       }
       EXPECT_EQ(paths[0].words, expected[0].words);
       for (const Path& path : paths) EXPECT_GE(path.cost, all.Cost(path.words) - kTolerance);
+      for (const auto& token : decoder.search.GetBestTokens(9, kAll)) {
+        EXPECT_LT(token.first->cost, 1e20f);  // none whose words the model refused
+      }
       EXPECT_EQ(the_lm.num_resets, c.rescores ? 1 : 0);
     }
     EXPECT_GT(num_lattices, 50);
@@ -209,6 +213,11 @@ TEST(RescoredLatticeTest, BestPathCostsWhatTheSearchSays) {
     decoder.lattice_params()->set_use_input_labels(round / 16 % 2 == 1);
     RescoringComponents rescoring(std::make_unique<PairLm>(99), std::make_unique<MeanCombiner>());
     if (round / 32 % 2 == 1) decoder.rescoring = &rescoring;
+    const bool omits = round / 64 % 2 == 1;
+    if (omits) {
+      decoder.params.MutableExtension(keyboard::KeyboardFstDecoderParams::id)
+          ->set_omission_cost(0.1);
+    }
 
     const fixtures::Lattice lattice = decoder.Decode();
     const float best_cost = decoder.search.GetResult(/*final=*/true)->best_cost();
@@ -216,12 +225,33 @@ TEST(RescoredLatticeTest, BestPathCostsWhatTheSearchSays) {
     std::vector<fst::StdLatticeWeight> distance;
     fst::ShortestDistance(lattice, &distance, /*reverse=*/true);
     ASSERT_NE(lattice.Start(), fst::kNoStateId);
-    EXPECT_NEAR(distance[lattice.Start()].Value(), best_cost, kTolerance);
+    const float lattice_cost = distance[lattice.Start()].Value();
+    EXPECT_LE(lattice_cost, best_cost + kTolerance);
+    // A token that already left out a key has missed what reached its place later in the frame.
+    if (!omits) {
+      EXPECT_GE(lattice_cost, best_cost - kTolerance);
+    }
     if (kResponses[round % 4] != FstSearchParams::WORD_TOKEN_LATTICE) continue;
     for (const Path& path : BestPaths(lattice, 5)) {
       EXPECT_EQ(std::count(path.words.begin(), path.words.end(), 3), 0);
     }
   }
+}
+
+TEST(RescoredLatticeTest, CollectionsSpareSharedHistories) {
+  RescoredWordLatticeBacktrace backtrace(/*rescoring=*/nullptr);
+  backtrace.Initialize(FstSearchParams());
+  Trace* const start = backtrace.StartTrace(0);
+  start->cost = 0;
+  Trace* const word = backtrace.Extend(start, nullptr, kFirstKey, 5, 0, 1, 1);
+  Trace* const other_word = backtrace.Extend(start, nullptr, kFirstKey, 6, 0, 1, 1);
+  Trace* const letter = backtrace.Extend(word, nullptr, kFirstKey, 0, 0, 3, 2);
+  Trace* const omitted_letter = backtrace.Extend(letter, nullptr, kFirstKey, 0, 0, 4, 2);
+  backtrace.Extend(other_word, letter, kFirstKey, 0, 0, 2, 2);  // a better way to the letter
+
+  backtrace.MarkActive(omitted_letter);
+  backtrace.Sweep(backtrace.lattice_beam());
+  EXPECT_EQ(backtrace.Extend(omitted_letter, nullptr, kFirstKey, 7, 0, 5, 3)->cost, 5);
 }
 
 // Each state of the graph is one of the lexicon.

@@ -157,7 +157,10 @@ bool RescoredWordLatticeBacktrace::CreateLattice(const std::vector<Trace*>& fina
 void RescoredWordLatticeBacktrace::MarkActive(Trace* trace) {
   traces_.Mark(trace);
   auto* marked = static_cast<RescoredTrace*>(trace);
-  if (!marked->HasLatticeStates()) marked = marked->predecessor;
+  if (!marked->HasLatticeStates()) {
+    marked = marked->predecessor;
+    traces_.Mark(marked);  // a better way to a trace in between may have left it out
+  }
   for (const History& history : marked->histories) construction_->MarkActive(history.state);
 }
 

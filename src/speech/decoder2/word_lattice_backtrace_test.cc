@@ -169,5 +169,22 @@ TEST(WordLatticeBacktraceTest, PathWithoutWordsAndWithInputLabels) {
   EXPECT_EQ(arc.weight.end_frame, 2);
 }
 
+// Determinisation needs one output for each input.
+TEST(WordLatticeBacktraceTest, KeysWithTwoWordsKeepBoth) {
+  StdVectorFst graph;
+  graph.AddStates(2);
+  graph.SetStart(0);
+  graph.SetFinal(1, 0);
+  graph.AddArc(0, StdArc(kFirstKey, 1, 0, 1));
+  graph.AddArc(0, StdArc(kFirstKey, 2, 0.5, 1));
+  for (const bool preserve_time : {false, true}) {
+    LatticeDecoder decoder(graph, 1);
+    decoder.lattice_params()->set_use_input_labels(true);
+    decoder.lattice_params()->set_determinize(true);
+    decoder.lattice_params()->set_preserve_time(preserve_time);
+    EXPECT_EQ(BestPaths(decoder.Decode(), 3).size(), 2);
+  }
+}
+
 }  // namespace
 }  // namespace speech_decoder

@@ -158,11 +158,11 @@ void BasicSearchSpace::ReadGraphState(int32_t state, GraphState* graph_state) co
 
 void BasicSearchSpace::PassToken(Trace* trace, float cost, const fst::StdArc& arc) {
   ActiveState& state = FindOrAddState(arc.nextstate);
-  state.token.trace = inputs_.backtrace->Extend(trace, state.token.trace, arc.ilabel, arc.olabel,
-                                                arc.weight.Value(), cost + offset_, frame_);
-  const float new_cost = state.token.trace->cost - offset_;
+  Trace* const new_trace = inputs_.backtrace->Extend(
+      trace, state.token.trace, arc.ilabel, arc.olabel, arc.weight.Value(), cost + offset_, frame_);
+  const float new_cost = new_trace->cost - offset_;
   if (!(new_cost < state.token.cost)) return;
-  state.token.cost = new_cost;
+  state.token = {new_trace, new_cost};
   best_ = std::min(best_, new_cost);
   if (state.has_special_arcs) PushForEpsilons(state);
 }

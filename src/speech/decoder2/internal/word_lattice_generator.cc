@@ -87,6 +87,7 @@ class ForwardLattice {
   bool IsOnPath(const WordLatticeArc& arc, const WordLatticeState& dest) const {
     return arc.source->marked && WordLatticeSearch::PathCost(arc, dest) < limit_;
   }
+  static bool ClosesCircle(const WordLatticeArc& arc, const WordLatticeState& dest);
   std::vector<std::vector<Arc>> TurnArcs() const;
   void AddStep(const WordLatticeState& from, const Step& step);
   void AddStepsOver(const WordLatticeState& from, const Arc& arc);
@@ -117,8 +118,26 @@ void ForwardLattice::AddStates(WordLatticeState* last) {
       continue;
     }
     const WordLatticeArc& arc = state->arcs[--open.back().second];
-    if (arc.source->number == -1 && IsOnPath(arc, *state)) enter(arc.source);
+    if (arc.source->number == -1 && IsOnPath(arc, *state) && !ClosesCircle(arc, *state)) {
+      enter(arc.source);
+    }
   }
+}
+
+// Keys that are passed over take no time, so steps can lead in a circle. It is cut where a state's
+// best way leads back into it: no best way may be lost.
+bool ForwardLattice::ClosesCircle(const WordLatticeArc& arc, const WordLatticeState& dest) {
+  constexpr int kMaxSteps = 100;  // costs that were rounded may lead round and round
+  const WordLatticeState* state = arc.source;
+  for (int i = 0; i < kMaxSteps && state->frame == dest.frame && !state->arcs.empty(); ++i) {
+    if (state->number != -1) return state->number == kOpen;
+    const auto best = std::min_element(
+        state->arcs.begin(), state->arcs.end(), [](const WordLatticeArc& a, const auto& b) {
+          return a.source->costs.total + a.costs.total < b.source->costs.total + b.costs.total;
+        });
+    state = best->source;
+  }
+  return false;
 }
 
 std::vector<std::vector<ForwardLattice::Arc>> ForwardLattice::TurnArcs() const {
@@ -206,6 +225,7 @@ void Determinize(const WordLatticeBacktraceParams& params, const typename Arc::W
                                              0, fst::DETERMINIZE_FUNCTIONAL);
   fst::VectorFst<Arc> determinised;
   fst::Determinize(*lattice, &determinised, options);
+  if (determinised.Properties(fst::kError, false) != 0) return;  // keys that stand for two words
   *lattice = std::move(determinised);
   if (params.minimize()) {
     fst::Minimize(lattice, static_cast<fst::MutableFst<Arc>*>(nullptr), kMinimizeDelta);
