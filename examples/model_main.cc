@@ -16,14 +16,16 @@
 namespace {
 
 constexpr char kUsage[] =
-    "usage: model [--literals] [--user-words] WORDS PAIRS DIR\n"
+    "usage: model [--literals] [--user-words] [--defaults] WORDS PAIRS DIR\n"
     "\n"
     "WORDS  lines of word<TAB>count\n"
     "PAIRS  lines of word<TAB>word<TAB>count; the first word is <S> for a sentence start\n"
     "DIR    the model directory to write\n"
     "\n"
     "--literals    also keep letters as typed that are no word\n"
-    "--user-words  leave room for words that the user adds\n";
+    "--user-words  leave room for words that the user adds\n"
+    "--defaults    keep the engine's own beam and costs of touches, which suit small "
+    "vocabularies\n";
 
 struct Line {
   std::vector<std::string> words;
@@ -76,12 +78,15 @@ std::optional<std::vector<Line>> ReadLines(const std::string& path, size_t num_w
 int main(int argc, char** argv) {
   std::vector<std::string> arguments;
   fixtures::ModelExtras extras;
+  auto params = fixtures::LargeModelParams();
   for (int i = 1; i < argc; ++i) {
     const std::string argument = argv[i];
     if (argument == "--literals") {
       extras.literals = true;
     } else if (argument == "--user-words") {
       extras.user_words = true;
+    } else if (argument == "--defaults") {
+      params = fixtures::SmallModelParams();
     } else {
       arguments.push_back(argument);
     }
@@ -104,7 +109,7 @@ int main(int argc, char** argv) {
     std::cerr << arguments[0] << ": no word that the letters a to z can type\n";
     return 1;
   }
-  if (!fixtures::WriteKeyboardModel(model, arguments[2])) return 1;
+  if (!fixtures::WriteKeyboardModel(model, params, arguments[2])) return 1;
   std::cerr << arguments[2] << ": " << model.lm->NumArcs(0) << " words";
   const size_t left_out = words.size() - model.lm->NumArcs(0);
   if (left_out > 0) {

@@ -38,6 +38,15 @@ FstModelParams SmallModelParams() {
   return params;
 }
 
+FstModelParams LargeModelParams() {
+  FstModelParams params = SmallModelParams();
+  params.mutable_search_params()->set_local_beam(17);
+  params.mutable_search_params()->set_lattice_beam(17);
+  params.mutable_bikey_model_params()->set_spatial_score_scale(2);
+  params.mutable_bikey_model_params()->set_pair_cost(12);
+  return params;
+}
+
 bool WriteKeyboardModel(const KeyboardModel& model, const FstModelParams& params,
                         const std::string& directory) {
   std::error_code error;

@@ -60,6 +60,11 @@ KeyboardModel BuildKeyboardModel(const std::vector<WordCount>& words,
 // The parameters of the fixture's models.
 keyboard::decoder::fst::FstModelParams SmallModelParams();
 
+// Those of models with the vocabulary of a language. The beam is one that keeps typing quick. Other
+// keys cost more than by default: with so many words, a slip of another kind would else be taken
+// for some other word typed on neighbour keys.
+keyboard::decoder::fst::FstModelParams LargeModelParams();
+
 // Writes a model directory as the engine loads it, and makes the directory if need be. What an
 // earlier model left there goes. False after an ERROR line.
 bool WriteKeyboardModel(const KeyboardModel& model,

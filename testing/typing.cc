@@ -1,5 +1,9 @@
 #include "testing/typing.h"
 
+#include <memory>
+
+#include "inputmethod/keyboard/decoder/base/keyboard.h"
+
 namespace fixtures {
 namespace {
 
@@ -73,24 +77,45 @@ TouchData Taps(std::string_view text) {
   return data;
 }
 
-TouchData Gesture(std::string_view keys) {
-  const KeyboardLayout layout = QwertyLayout();
+TouchData TapsAt(const Places& places) {
+  static const auto* const keyboard = keyboard::decoder::Keyboard::Create(QwertyLayout()).release();
+  TouchData data;
+  for (const auto& [x, y] : places) {
+    int nearest = 0;
+    for (int key = 1; key < keyboard->size(); ++key) {
+      if (keyboard->SquaredDistanceToKey(x, y, key) <
+          keyboard->SquaredDistanceToKey(x, y, nearest)) {
+        nearest = key;
+      }
+    }
+    AddPoint(keyboard::decoder::ACTION_DOWN, x, y, &data)->set_tapped_code(keyboard->code(nearest));
+  }
+  return data;
+}
+
+TouchData GestureAlong(const Places& places) {
   TouchData data;
   data.set_is_gesture(true);
+  for (const auto& [x, y] : places) AddPoint(keyboard::decoder::ACTION_MOVE, x, y, &data);
+  if (!places.empty()) {
+    data.mutable_touch_points()->rbegin()->set_action(keyboard::decoder::ACTION_UP);
+    data.mutable_touch_points()->begin()->set_action(keyboard::decoder::ACTION_DOWN);
+  }
+  return data;
+}
+
+TouchData Gesture(std::string_view keys) {
+  const KeyboardLayout layout = QwertyLayout();
+  Places places;
   for (size_t i = 0; i + 1 < keys.size(); ++i) {
     const Key& from = FindKey(layout, keys[i]);
     const Key& to = FindKey(layout, keys[i + 1]);
     for (int step = i == 0 ? 0 : 1; step <= kSamplesPerMove; ++step) {
       const float t = static_cast<float>(step) / kSamplesPerMove;
-      AddPoint(keyboard::decoder::ACTION_MOVE, from.x() + t * (to.x() - from.x()),
-               from.y() + t * (to.y() - from.y()), &data);
+      places.emplace_back(from.x() + t * (to.x() - from.x()), from.y() + t * (to.y() - from.y()));
     }
   }
-  if (data.touch_points_size() > 0) {
-    data.mutable_touch_points()->begin()->set_action(keyboard::decoder::ACTION_DOWN);
-    data.mutable_touch_points()->rbegin()->set_action(keyboard::decoder::ACTION_UP);
-  }
-  return data;
+  return GestureAlong(places);
 }
 
 }  // namespace fixtures

@@ -1,0 +1,158 @@
+// Times key presses on a model of 50,000 words, as the decoder session handles them: search the new
+// touch, propose completions and next keys, list 20 candidates. One thread.
+#include <time.h>
+
+#include <algorithm>
+#include <cstdio>
+#include <fstream>
+#include <random>
+#include <string>
+#include <vector>
+
+#include "base/logging.h"
+#include "inputmethod/keyboard/decoder/base/touch-point-range.h"
+#include "testing/keyboard-model.h"
+#include "testing/typing.h"
+#include "testing/typist.h"
+
+namespace {
+
+using keyboard::decoder::TouchData;
+using keyboard::decoder::TouchPointRange;
+using keyboard::decoder::fst::FstDecoderHypothesisList;
+using keyboard::decoder::fst::FstModel;
+
+constexpr int kNumWords = 50000;
+constexpr int kNumPairs = 100000;
+constexpr int kNumPresses = 20000;
+constexpr float kDeviation = 25;  // of a tap from the middle of its key, a quarter of the key
+
+// In milliseconds.
+struct Press {
+  double search, completions, candidates;
+  double all() const { return search + completions + candidates; }
+};
+
+// Time on the processor, in nanoseconds: others may use it as well.
+int64_t Now() {
+  timespec time;
+  clock_gettime(CLOCK_THREAD_CPUTIME_ID, &time);
+  return time.tv_sec * int64_t{1'000'000'000} + time.tv_nsec;
+}
+
+double MillisecondsSince(int64_t start) { return (Now() - start) / 1e6; }
+
+double Megabytes(const char* name) {
+  std::ifstream status("/proc/self/status");
+  for (std::string line; std::getline(status, line);) {
+    if (line.rfind(name, 0) == 0) return std::stod(line.substr(line.find(':') + 1)) / 1024;
+  }
+  return 0;
+}
+
+// Frequent words are likelier, as in a text.
+class TextSource {
+ public:
+  explicit TextSource(const std::vector<fixtures::WordCount>& words) : words_(words) {
+    std::vector<double> counts;
+    for (const fixtures::WordCount& word : words) counts.push_back(word.count);
+    choose_ = std::discrete_distribution<int>(counts.begin(), counts.end());
+  }
+  const std::string& NextWord() { return words_[choose_(random_)].word; }
+
+  TouchData Touches(const std::string& text) {
+    TouchData touches = fixtures::Taps(text);
+    std::normal_distribution<float> slip(0, kDeviation);
+    fixtures::Places places;
+    for (const auto& point : touches.touch_points()) {
+      places.emplace_back(point.x() + slip(random_), point.y() + slip(random_));
+    }
+    return fixtures::TapsAt(places);
+  }
+
+ private:
+  const std::vector<fixtures::WordCount>& words_;
+  std::discrete_distribution<int> choose_;
+  std::mt19937 random_;
+};
+
+Press TypeKey(const TouchPointRange& range, float completion_cost, fixtures::Typist* typist) {
+  Press press;
+  int64_t start = Now();
+  const auto result = typist->decoder().Decode(range, &typist->context(), true, true, true);
+  press.search = MillisecondsSince(start);
+
+  start = Now();
+  const auto predictions = typist->decoder().GetCompletions(nullptr, nullptr, {});
+  result->AddCompletions(predictions.completions, completion_cost);
+  result->set_next_keys(typist->decoder().GetNextKeys(predictions.next_keys));
+  press.completions = MillisecondsSince(start);
+
+  start = Now();
+  FstDecoderHypothesisList list;
+  result->GetResults(20, 100, 0, false, false, {"", 0}, range, &list);
+  list.Finalize();
+  press.candidates = MillisecondsSince(start);
+  return press;
+}
+
+template <typename Part>
+void Report(const char* name, const std::vector<Press>& presses, const Part& part) {
+  std::vector<double> times;
+  double sum = 0;
+  for (const Press& press : presses) {
+    times.push_back(part(press));
+    sum += times.back();
+  }
+  std::sort(times.begin(), times.end());
+  std::printf(
+      "%-12s median %6.3f ms   99 of 100 below %6.3f ms   longest %6.3f ms   mean %6.3f ms\n", name,
+      times[times.size() / 2], times[times.size() * 99 / 100], times.back(), sum / times.size());
+}
+
+}  // namespace
+
+int main() {
+  std::vector<fixtures::WordCount> words;
+  std::vector<fixtures::PairCount> pairs;
+  fixtures::GenerateCounts(kNumWords, kNumPairs, &words, &pairs);
+  const fixtures::TemporaryDirectory directory;
+  CHECK(fixtures::WriteKeyboardModel(fixtures::BuildKeyboardModel(words, pairs),
+                                     fixtures::LargeModelParams(), directory.path()));
+  pairs.clear();
+  pairs.shrink_to_fit();
+
+  const double before = Megabytes("VmRSS");
+  int64_t start = Now();
+  const auto model = FstModel::LoadFromDirectory(directory.path());
+  CHECK(model != nullptr);
+  std::printf("model loaded in %.0f ms\n", MillisecondsSince(start));
+  start = Now();
+  const auto typist =
+      fixtures::Typist::Create(*model, fixtures::SessionSearchParams(model->params()));
+  CHECK(typist != nullptr);
+  std::printf("decoder made in %.0f ms\n", MillisecondsSince(start));
+  const double ready = Megabytes("VmRSS");
+
+  // Two words at a time, since the session keeps searching the last ones.
+  TextSource source(words);
+  std::vector<Press> presses;
+  std::string context = "<S>";
+  while (presses.size() < kNumPresses) {
+    const std::string text = source.NextWord() + " " + source.NextWord();
+    const TouchData touches = source.Touches(text);
+    typist->SetContext(context);
+    for (int i = 1; i <= touches.touch_points_size(); ++i) {
+      presses.push_back(TypeKey(TouchPointRange(&touches, 0, i),
+                                model->params().tap_completion_cost(), typist.get()));
+    }
+    context = text;
+  }
+  std::printf("%zu key presses\n", presses.size());
+  Report("all", presses, [](const Press& press) { return press.all(); });
+  Report("search", presses, [](const Press& press) { return press.search; });
+  Report("completions", presses, [](const Press& press) { return press.completions; });
+  Report("candidates", presses, [](const Press& press) { return press.candidates; });
+  std::printf("memory: model and decoder %.0f MB, %.0f MB more after typing\n", ready - before,
+              Megabytes("VmRSS") - ready);
+}
