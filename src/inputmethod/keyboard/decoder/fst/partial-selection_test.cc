@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <limits>
 #include <map>
 #include <sstream>
 
@@ -111,6 +112,7 @@ class SyllableSelectionTest : public testing::Test {
     add_range("zhong", 10, 12);
     add_range("guo", 13, 14);
     add_range("guo", 14, 13);  // stands for nothing
+    add_range("guo", std::numeric_limits<int32_t>::min(), 13);
     SymbolSet* set = sets["zh"].add_syllables()->mutable_symbol_set();
     for (const char* text : {"之", "这", "着"}) set->add_symbols(text);
     set->set_base_cost(1);

@@ -17,8 +17,8 @@ constexpr float kUnknownUnigramCost = 1000;  // ranks behind all that have one
 int64_t CountCandidates(const SyllableInfo& syllable, const ::fst::SymbolTable& lm_symbols) {
   if (syllable.has_label_sequence()) return syllable.label_sequence().label().empty() ? 0 : 1;
   if (syllable.has_symbol_set()) return syllable.symbol_set().symbols_size();
-  if (!syllable.has_label_range()) return 0;
   const LabelRange& range = syllable.label_range();
+  if (!syllable.has_label_range() || range.first_label() < 0) return 0;
   return std::min<int64_t>(range.last_label(), lm_symbols.AvailableKey() - 1) -
          range.first_label() + 1;
 }

@@ -37,7 +37,7 @@ struct BikeyModel::Tap {
   bool off_keyboard;
 
   bool Hits(int label_key) const {
-    return label_key >= 0 && (label_key == key || (code >= 1 && label_key == kOffKeyboard + code));
+    return label_key >= 0 && (label_key == key || (code >= 1 && label_key - kOffKeyboard == code));
   }
 };
 

@@ -33,7 +33,7 @@ int32_t FirstCodepoint(const std::string& text) {
 int16_t KeyOfCode(const Keyboard& keyboard, int32_t code) {
   const int key = keyboard.GetKeyIndex(code);
   if (key >= 0) return key;
-  if (code <= kMaxOffKeyboardCode) return kOffKeyboard + code;
+  if (code >= 0 && code <= kMaxOffKeyboardCode) return kOffKeyboard + code;
   VLOG(2) << "Off-keyboard code exceeds max supported: " << code;
   return kOffKeyboard;
 }

@@ -210,6 +210,10 @@ TEST_F(BikeyModelTest, ScoresKeysThatStandForSeveralCharacters) {
   group->set_group_change_cost(2);
   params_.set_group_change_offset(0.5);
   params_.add_wildcard_codes('e');
+  AlternateCodeGroup* keyless = params_.add_alternate_code_groups();
+  keyless->set_usable_from_another_key(true);
+  keyless->add_alternate_codes()->set_code(-5);
+  keyless->mutable_alternate_codes(0)->set_alternate('z');
   const struct {
     std::string text;
     bool nine_keys;
@@ -219,7 +223,7 @@ TEST_F(BikeyModelTest, ScoresKeysThatStandForSeveralCharacters) {
       {"at", false, "at", 0},          {"at", false, "a5", 1 + 2.5},
       {"at", false, "x5", 1},          {"ay", false, "a5", kImpossible},  // not from another key
       {"a*", false, "ae", 0},          {"at", true, "at", 0},
-      {"at", true, "ay", kImpossible},
+      {"at", true, "ay", kImpossible}, {"at", false, "az", kImpossible},
   };
   for (const auto& c : kCases) {
     params_.set_nine_key_layout(c.nine_keys);
