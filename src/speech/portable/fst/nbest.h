@@ -43,7 +43,6 @@ class NbestFstImpl : public VectorFstImpl<VectorState<A>> {
     int32_t output;  // the sequence of its output labels
     int32_t state;   // where it ends; kNone: past the end of the lattice
     const A* arc;    // the last one; null at the beginning and past the end
-    float cost;
     float priority;  // the cost of the best whole path that begins like this
     bool taken;
   };
@@ -51,8 +50,10 @@ class NbestFstImpl : public VectorFstImpl<VectorState<A>> {
     float priority;
     int32_t candidate;
 
+    // Of equally good ones the newest comes first: there can be more of them than memory holds, and
+    // it is the one that is nearly at the end.
     friend bool operator<(const QueueEntry& a, const QueueEntry& b) {
-      return a.priority != b.priority ? a.priority > b.priority : a.candidate > b.candidate;
+      return a.priority != b.priority ? a.priority > b.priority : a.candidate < b.candidate;
     }
   };
 
@@ -90,7 +91,7 @@ bool NbestFstImpl<A>::Init(const Fst<A>& lattice) {
   }
   const float best = costs_to_end_[input_.Start()];
   if (!(best < kInfinity)) return true;
-  candidates_.push_back({kNone, 0, input_.Start(), nullptr, 0, best, true});
+  candidates_.push_back({kNone, 0, input_.Start(), nullptr, best, true});
   Expand(0);
   this->SetStart(this->AddState());
   return true;
@@ -131,15 +132,20 @@ bool NbestFstImpl<A>::ComputeCostsToEnd() {
 template <class A>
 void NbestFstImpl<A>::Expand(int32_t index) {
   const Candidate from = candidates_[index];
+  // What a step costs more than the best one: exactly 0 for that, so that rounding errors along a
+  // path do not let shorter ones overtake it.
+  const auto priority = [&](float cost_to_end) {
+    return from.priority + (cost_to_end - costs_to_end_[from.state]);
+  };
   for (ArcIterator<VectorFst<A>> arcs(input_, from.state); !arcs.Done(); arcs.Next()) {
     const A& arc = arcs.Value();
     const float rest = costs_to_end_[arc.nextstate];
     if (!(rest < kInfinity)) continue;
-    const float cost = from.cost + arc.weight.Value();
-    Relax({index, Extend(from.output, arc.olabel), arc.nextstate, &arc, cost, cost + rest, false});
+    Relax({index, Extend(from.output, arc.olabel), arc.nextstate, &arc,
+           priority(arc.weight.Value() + rest), false});
   }
-  const float cost = from.cost + input_.Final(from.state).Value();
-  if (cost < kInfinity) Relax({index, from.output, kNone, nullptr, cost, cost, false});
+  const float end = input_.Final(from.state).Value();
+  if (end < kInfinity) Relax({index, from.output, kNone, nullptr, priority(end), false});
 }
 
 template <class A>

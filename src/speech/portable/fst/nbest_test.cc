@@ -90,6 +90,22 @@ TEST(NbestFstTest, FindsTheBestOutputSequences) {
   }
 }
 
+// More paths than memory holds, all as good as each other.
+TEST(NbestFstTest, EquallyGoodPaths) {
+  constexpr int kLength = 40;
+  Lattice lattice;
+  lattice.AddStates(kLength + 1);
+  lattice.SetStart(0);
+  lattice.SetFinal(kLength, Weight::One());
+  for (int s = 0; s < kLength; ++s) {
+    for (int label = 1; label <= 3; ++label) {
+      lattice.AddArc(s, {label, label, Weight(0.1f * (s % 7), 1.0f / 3), s + 1});
+    }
+  }
+  const auto nbest = NbestFst<StdLatticeArc>::SafeCreateNbest(lattice);
+  for (int i = 0; i < 100; ++i) ASSERT_TRUE(nbest->AddNextPath());
+}
+
 TEST(NbestFstTest, EdgeCases) {
   Lattice lattice;
   EXPECT_FALSE(NbestFst<StdLatticeArc>::SafeCreateNbest(lattice)->AddNextPath());
