@@ -27,6 +27,10 @@ FstSearchParams SessionSearchParams(const FstModelParams& params) {
   if (!keyboard_params->has_omission_cost()) {
     keyboard_params->set_omission_cost(params.bikey_model_params().omission_cost());
   }
+  // Otherwise a decode depends on the one before it.
+  if (!keyboard_params->has_reset_omission_states()) {
+    keyboard_params->set_reset_omission_states(true);
+  }
   return search_params;
 }
 
