@@ -127,8 +127,8 @@ void FstKeyboardDecoder::MakeLms(const FstModel& model,
   const FstModel::StdFst& main_lm =
       unigram_updater_ == nullptr ? *model.lm_fst() : unigram_updater_->fst();
   composite_lm_ = std::make_unique<::fst::CompositeLmFst>(main_lm, components);
-  start_matcher_ = std::make_unique<LmMatcher>(main_lm, ::fst::MATCH_INPUT);
-  start_matcher_->SetState(main_lm.Start());
+  start_matcher_ = std::make_unique<LmMatcher>(&composite_lm_->main_lm(), ::fst::MATCH_INPUT);
+  start_matcher_->SetState(composite_lm_->Start());
 }
 
 FstSearchParams FstKeyboardDecoder::AdjustParams(FstSearchParams params) const {
@@ -158,6 +158,7 @@ FstSearchParams FstKeyboardDecoder::AdjustParams(FstSearchParams params) const {
 bool FstKeyboardDecoder::SetSearchParams(const FstSearchParams& params, bool reset) {
   CHECK(decoder_ != nullptr);
   search_params_ = AdjustParams(params);
+  spatial_model_->Reset();
   is_search_valid_ = false;
   if (!decoder_->Initialize(search_params_, reset)) return false;
   if (reset) is_graph_stale_ = false;

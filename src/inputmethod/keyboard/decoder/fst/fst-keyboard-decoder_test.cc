@@ -209,6 +209,35 @@ TEST(FstKeyboardDecoderTest, KnowsAndChangesCostsOfWords) {
   EXPECT_TRUE(strict->decoder().UpdateUnigram(label("gold"), "é", true));
 }
 
+TEST(FstKeyboardDecoderTest, SearchesAnewWithNewParameters) {
+  const auto typist = MakeTypist();
+  FstKeyboardDecoderInterface& decoder = typist->decoder();
+  EXPECT_TRUE(decoder.GetCompletions(nullptr, nullptr, {}).completions.empty());
+  typist->SetContext("<S>");
+  typist->Type(Taps("hel"));
+  EXPECT_EQ(decoder.NumFrames(), 5);
+
+  auto params = SmallModel().params().search_params();
+  params.set_response(speech_decoder::FstSearchParams::RESCORED_WORD_LATTICE);
+  EXPECT_TRUE(decoder.SetSearchParams(params, /*reset=*/true));
+  EXPECT_EQ(decoder.NumFrames(), 0);
+  EXPECT_TRUE(decoder.GetCompletions(nullptr, nullptr, {}).completions.empty());
+  EXPECT_NEAR(CostsOf(typist->Type(Taps("hell"))).at("help").second, 6.152, kTolerance);
+}
+
+TEST(FstKeyboardDecoderTest, KeepsTheKeysOfEachWord) {
+  auto params = SmallModel().params().search_params();
+  params.set_response(speech_decoder::FstSearchParams::RESCORED_WORD_LATTICE);
+  params.MutableExtension(speech_decoder::WordLatticeBacktraceParams::id)
+      ->set_use_input_labels(true);
+  const auto typist = Typist::Create(SmallModel(), params);
+  typist->SetContext("<S>");
+  const auto list = typist->Type(Taps("good night"));
+  ASSERT_EQ(Best(list, 1), std::vector<std::string>{"good night"});
+  EXPECT_EQ(list.Best()->second_text, "good night");
+  EXPECT_EQ(list.Best()->alignment[1].second_text, "night");
+}
+
 TEST(FstKeyboardDecoderTest, RefusesALexiconThatCannotLookAhead) {
   const auto model = MakeModel({}, fixtures::SmallModelParams());
   ASSERT_NE(model, nullptr);

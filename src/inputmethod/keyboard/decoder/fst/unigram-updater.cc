@@ -90,9 +90,10 @@ UnigramUpdater::UnigramUpdater(const ::fst::Fst<StdArc>& lm, float fixed_adjustm
     : fixed_adjustment_(fixed_adjustment),
       threshold_(threshold),
       max_count_(max_count),
-      unigram_state_(speech::NgramFstState(lm, /*match_output=*/false).unigram_state()),
-      fst_(std::unique_ptr<const ::fst::Fst<StdArc>>(lm.Copy()), unigram_state_, &adjustments_),
-      matcher_(lm, ::fst::MATCH_INPUT) {
+      lm_(lm.Copy(/*safe=*/true)),
+      unigram_state_(speech::NgramFstState(*lm_, /*match_output=*/false).unigram_state()),
+      fst_(std::unique_ptr<const ::fst::Fst<StdArc>>(lm_->Copy()), unigram_state_, &adjustments_),
+      matcher_(lm_.get(), ::fst::MATCH_INPUT) {
   CHECK(unigram_state_ != nlp_fst::kNoStateId);
   matcher_.SetState(unigram_state_);
 }

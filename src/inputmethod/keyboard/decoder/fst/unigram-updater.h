@@ -95,6 +95,7 @@ class UnigramUpdater {
   const int32_t max_count_;
   UnigramAdjustments adjustments_;
   std::set<std::pair<float, int32_t>> words_;  // the adjusted ones, by their cost before
+  const std::unique_ptr<const ::fst::Fst<::fst::StdArc>> lm_;
   const int32_t unigram_state_;
   const TweakUnigramFst fst_;
   ::fst::Matcher<::fst::Fst<::fst::StdArc>> matcher_;  // without adjustments, at the unigram state
