@@ -10,6 +10,8 @@
 
 namespace fixtures {
 
+using keyboard::decoder::CharSymbols;
+using keyboard::decoder::CharToWordFst;
 using keyboard::decoder::TouchPointRange;
 using keyboard::decoder::fst::BikeyModel;
 using keyboard::decoder::fst::FstDecoderHypothesisList;
@@ -39,18 +41,38 @@ std::unique_ptr<Typist> Typist::Create(const FstModel& model, const FstSearchPar
   std::unique_ptr<Typist> typist(new Typist);
   const auto layout = QwertyLayout();
   typist->model_ = &model;
+  typist->params_ = params;
   typist->word_symbols_ = std::make_unique<speech::AugmentedSymbolTable>(*model.lm_symbols());
   typist->context_ =
       std::make_unique<LmWordContext>(typist->word_symbols_.get(), *model.lm_fst(), nullptr);
   typist->spatial_model_ = std::make_unique<BikeyModel>(layout, model.params().bikey_model_params(),
                                                         *model.key_symbols());
+  if (CharSymbols(typist->word_symbols_.get(), nullptr).HasClosureSymbol()) {
+    typist->user_words_ = std::make_unique<CharToWordFst>(
+        typist->word_symbols_.get(), model.literal_symbols(), CharToWordFst::GetDefaultLookupFn(),
+        model.params().dynamic_word_cost(), std::vector<std::string>());
+  }
   auto decoder = FstKeyboardDecoder::Create(
-      params, model, typist->word_symbols_.get(), nullptr, layout, typist->spatial_model_.get(),
-      nullptr, speech_decoder::keyboard::MakeWordCompletionPredictor, false);
+      params, model, typist->word_symbols_.get(),
+      typist->user_words_ == nullptr ? nullptr : &typist->user_words_->fst(), layout,
+      typist->spatial_model_.get(), nullptr, speech_decoder::keyboard::MakeWordCompletionPredictor,
+      false);
   if (decoder == nullptr) return nullptr;
   typist->decoder_ = std::make_unique<LatencyAdaptingDecoder>(
       std::move(decoder), params, model.params().latency_adaptation_params(), std::move(clock));
   return typist;
+}
+
+bool Typist::AddWord(std::string_view word) {
+  return user_words_ != nullptr &&
+         user_words_->AddWord(word_symbols_->AddSymbol(std::string(word))) &&
+         decoder_->SetSearchParams(params_, /*reset=*/true);
+}
+
+bool Typist::RemoveWord(std::string_view word) {
+  return user_words_ != nullptr &&
+         user_words_->RemoveWord(word_symbols_->Find(std::string(word))) &&
+         decoder_->SetSearchParams(params_, /*reset=*/true);
 }
 
 FstDecoderHypothesisList Typist::Type(const keyboard::decoder::TouchData& touches,

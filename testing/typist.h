@@ -4,6 +4,7 @@
 #include <memory>
 #include <string_view>
 
+#include "inputmethod/keyboard/decoder/fst/char-to-word-fst.h"
 #include "inputmethod/keyboard/decoder/fst/fst-decoder-hypothesis.h"
 #include "inputmethod/keyboard/decoder/fst/fst-model.h"
 #include "inputmethod/keyboard/decoder/fst/latency-adapting-decoder.h"
@@ -38,6 +39,10 @@ class Typist {
   keyboard::decoder::fst::FstDecoderHypothesisList Type(const keyboard::decoder::TouchData& touches,
                                                         bool with_completions = false);
 
+  // A word of the user's own, for models with room for them.
+  bool AddWord(std::string_view word);
+  bool RemoveWord(std::string_view word);
+
   keyboard::decoder::fst::FstKeyboardDecoderInterface& decoder() { return *decoder_; }
   keyboard::decoder::fst::WordContextInterface& context() { return *context_; }
 
@@ -45,7 +50,9 @@ class Typist {
   Typist() = default;
 
   const keyboard::decoder::fst::FstModel* model_;
-  std::unique_ptr<const fst::SymbolTable> word_symbols_;
+  speech_decoder::FstSearchParams params_;
+  std::unique_ptr<fst::SymbolTable> word_symbols_;
+  std::unique_ptr<keyboard::decoder::CharToWordFst> user_words_;  // null without room for them
   std::unique_ptr<keyboard::decoder::fst::WordContextInterface> context_;
   std::unique_ptr<keyboard::decoder::fst::SpatialModel> spatial_model_;
   std::unique_ptr<keyboard::decoder::fst::FstKeyboardDecoderInterface> decoder_;

@@ -177,6 +177,24 @@ TEST(FstKeyboardDecoderTest, KeepsTextAsTyped) {
   }
 }
 
+TEST(FstKeyboardDecoderTest, LearnsWordsOfTheUser) {
+  const auto model =
+      MakeModel({/*literals=*/true, /*user_words=*/true}, fixtures::SmallModelParams());
+  ASSERT_NE(model, nullptr);
+  const auto typist = MakeTypist(*model);
+  typist->SetContext("hello");
+  typist->Type(Taps("xylo"));
+  ASSERT_TRUE(typist->AddWord("xylo"));
+  const auto list = typist->Type(Taps("xylo world"));
+  ASSERT_EQ(Best(list, 1), std::vector<std::string>{"xylo world"});
+  EXPECT_FALSE(list.Best()->alignment[0].is_literal);
+  typist->Type(Taps("xyl"));
+  EXPECT_THAT(Best(typist->Type(Taps("xyl"), true), 20), testing::Contains("xylo\u200b"));
+  ASSERT_TRUE(typist->RemoveWord("xylo"));
+  ASSERT_EQ(typist->Type(Taps("xylo")).Best()->text, "xylo");
+  EXPECT_TRUE(typist->Type(Taps("xylo")).Best()->alignment[0].is_literal);
+}
+
 TEST(FstKeyboardDecoderTest, KnowsAndChangesCostsOfWords) {
   FstModelParams params = fixtures::SmallModelParams();
   params.mutable_unigram_updater_params()->set_max_unigram_cost(1);
