@@ -84,7 +84,11 @@ TEST(FstKeyboardDecoderTest, TapsAndGesturesBecomeWords) {
       {"<S>", Taps("gello"), {"hello"}, 9 * kFrame + 2.041, 1.183},
       {"", between_g_and_h, {"hold", "gold", "good"}, -1, 4.382},
       {"<S> hello", Taps("wrold"), {"world", "would", "word"}, -1, 0.043},
-      {"<S>", Taps("good night"), {"good night"}, 18 * kFrame, 0.992 + 0.981},
+      {"<S>",
+       Taps("good night"),
+       {"good night", "gold night", "hold night"},
+       18 * kFrame,
+       0.992 + 0.981},
       {"<S>", Gesture("helo"), {"hello", "help"}, -1, 1.183},
       {"good", Gesture("night"), {"night"}, -1, 0.981},
   };
