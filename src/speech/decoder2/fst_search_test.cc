@@ -425,6 +425,8 @@ TEST(FstSearchTest, RefusesWhatItCannotSearch) {
        "response type without the data it needs"},
       {[](Decoder* d) { d->params.set_histogram_buckets(0); },
        "histogram_buckets must be positive"},
+      {[](Decoder* d) { d->params.set_histogram_buckets(2147483647); },
+       "too many histogram_buckets"},
       {[](Decoder*) { FLAGS_speech_fst_search_inspector = "Unheard-of"; },
        "unknown inspector class"},
   };

@@ -10,6 +10,8 @@
 namespace speech_decoder {
 namespace {
 
+constexpr int32_t kMaxBuckets = 1 << 20;  // more than a beam can tell apart
+
 bool CheaperTrace(const BestTokens::value_type& a, const BestTokens::value_type& b) {
   return a.first->cost < b.first->cost;
 }
@@ -24,6 +26,7 @@ util::Status BasicSearchSpace::Initialize(const FstSearchParams& params,
   if (graph_ == nullptr) return SearchError("cannot initialize without a network object");
   if (graph_->Start() < 0) return SearchError("search network is empty");
   if (params.histogram_buckets() < 1) return SearchError("histogram_buckets must be positive");
+  if (params.histogram_buckets() > kMaxBuckets) return SearchError("too many histogram_buckets");
   if (!(params.histogram_scale() > 0)) return SearchError("histogram_scale must be positive");
 
   inputs_ = inputs;

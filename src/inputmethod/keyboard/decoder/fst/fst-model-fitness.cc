@@ -38,10 +38,21 @@ bool BacksOffToAnEnd(const FstModel::StdFst& lm) {
   return true;
 }
 
+// What the file says of its arcs is believed. Where it says nothing they are looked at; if
+// something else that it says turns out wrong then, the library would end the process.
+bool IsSorted(const FstModel::StdFst& fst) {
+  const uint64_t stored = fst.Properties(::fst::kFstProperties, false);
+  if ((stored & (::fst::kILabelSorted | ::fst::kNotILabelSorted)) != 0) {
+    return (stored & ::fst::kILabelSorted) != 0;
+  }
+  const uint64_t found = ::fst::internal::ComputeProperties(fst, ::fst::kILabelSorted, nullptr);
+  return ::fst::internal::CompatProperties(stored, found) && (found & ::fst::kILabelSorted) != 0;
+}
+
 // A language model must be sorted for the search to look words up.
 bool IsLm(const FstModel::StdFst& fst) {
   return fst.Start() != ::fst::kNoStateId && fst.Properties(::fst::kExpanded, false) != 0 &&
-         fst.Properties(::fst::kILabelSorted, true) != 0 && BacksOffToAnEnd(fst);
+         IsSorted(fst) && BacksOffToAnEnd(fst);
 }
 
 // Whether the words that can come first are in the symbol table. Labels are sorted.

@@ -149,7 +149,7 @@ std::unique_ptr<FstSearchResult> KeyboardDecoder::DecodeFrames(int32_t first, in
 FramePredictions KeyboardDecoder::GetPredictions() {
   FramePredictions predictions;
   const size_t wanted = std::max(0, params_.word_completion_min_results());
-  for (int32_t n = params_.word_completion_num_states();
+  for (int32_t n = std::max(0, params_.word_completion_num_states());
        n <= params_.word_completion_max_states() && predictions.completions.size() < wanted; ++n) {
     const BestTokens tokens = fst_search_.GetBestTokens(n, kNonFinalOnly);
     predictions = completion_predictor_->Predict(tokens, last_frame_);

@@ -82,9 +82,9 @@ ComposedKeyboardDecoderGraph::ComposedKeyboardDecoderGraph(const StdFst& lexicon
     return;
   }
   auto* lm_matcher = new fst::CompositeLmFstMatcher(lm, fst::MATCH_INPUT);
-  auto impl =
-      std::make_shared<ComposedFst::Impl>(lexicon, lm, new Matcher(lexicon_matcher.release()),
-                                          new Matcher(lm_matcher), state_table_init_size);
+  auto impl = std::make_shared<ComposedFst::Impl>(
+      lexicon, lm, new Matcher(lexicon_matcher.release()), new Matcher(lm_matcher),
+      std::min(state_table_init_size, kMaxTableInitSize));
   impl->SetInputSymbols(lexicon.InputSymbols());
   impl->SetOutputSymbols(lm.OutputSymbols());
   if (impl->expander().match_type() == fst::MATCH_NONE || impl->Start() == fst::kNoStateId) return;
