@@ -11,6 +11,7 @@
 #include "inputmethod/keyboard/decoder/fst/latency-adapting-decoder.h"
 #include "inputmethod/keyboard/decoder/fst/token-binding-types.h"
 #include "inputmethod/keyboard/decoder/fst/word-context.h"
+#include "speech/decoder2/contrib/keyboard/lookahead_fst_types.h"
 #include "speech/decoder2/contrib/keyboard/matcher_factory.h"
 
 namespace keyboard {
@@ -40,19 +41,17 @@ bool BacksOffToAnEnd(const FstModel::StdFst& lm) {
 
 // What the file says of its arcs is believed. Where it says nothing they are looked at; if
 // something else that it says turns out wrong then, the library would end the process.
-bool IsSorted(const FstModel::StdFst& fst) {
+bool IsSorted(const FstModel::StdFst& fst, uint64_t sorted, uint64_t not_sorted) {
   const uint64_t stored = fst.Properties(::fst::kFstProperties, false);
-  if ((stored & (::fst::kILabelSorted | ::fst::kNotILabelSorted)) != 0) {
-    return (stored & ::fst::kILabelSorted) != 0;
-  }
-  const uint64_t found = ::fst::internal::ComputeProperties(fst, ::fst::kILabelSorted, nullptr);
-  return ::fst::internal::CompatProperties(stored, found) && (found & ::fst::kILabelSorted) != 0;
+  if ((stored & (sorted | not_sorted)) != 0) return (stored & sorted) != 0;
+  const uint64_t found = ::fst::internal::ComputeProperties(fst, sorted, nullptr);
+  return ::fst::internal::CompatProperties(stored, found) && (found & sorted) != 0;
 }
 
 // A language model must be sorted for the search to look words up.
 bool IsLm(const FstModel::StdFst& fst) {
   return fst.Start() != ::fst::kNoStateId && fst.Properties(::fst::kExpanded, false) != 0 &&
-         IsSorted(fst) && BacksOffToAnEnd(fst);
+         IsSorted(fst, ::fst::kILabelSorted, ::fst::kNotILabelSorted) && BacksOffToAnEnd(fst);
 }
 
 // Whether the words that can come first are in the symbol table. Labels are sorted.
@@ -67,6 +66,11 @@ bool HasSymbols(const FstModel::StdFst& lm, const ::fst::SymbolTable& symbols) {
 }
 
 bool CanLookAhead(const FstModel::StdFst& lexicon) {
+  bool is_sorted = true;
+  speech_decoder::keyboard::VisitLookAheadFst(lexicon, [&is_sorted](const auto& fst) {
+    is_sorted = IsSorted(fst.GetFst(), ::fst::kOLabelSorted, ::fst::kNotOLabelSorted);
+  });
+  if (!is_sorted) return false;
   const speech_decoder::keyboard::MatcherFactory factory(
       ::fst::FastLogAccumulator<::fst::StdArc>().GetData());
   return lexicon.Start() != ::fst::kNoStateId && std::unique_ptr<::fst::MatcherBase<::fst::StdArc>>(

@@ -3,6 +3,7 @@
 #include <fst/fstlib.h>
 #include <gtest/gtest.h>
 
+#include <cstring>
 #include <filesystem>
 #include <fstream>
 #include <functional>
@@ -195,6 +196,20 @@ TEST_F(FstModelTest, RefusesUnfitModels) {
   EXPECT_FALSE(model->IsFit());
 
   WriteFile(Path("keys.sym"), "<eps> 0\na 11\n");
+  EXPECT_EQ(Load(), nullptr);
+}
+
+// The library ends the process when it finds out itself.
+TEST_F(FstModelTest, RefusesALexiconWithWrongProperties) {
+  std::string bytes = ReadFile(Path("lexicon.fst"));
+  const std::string arc_type = StdArc::Type();
+  const size_t offset = bytes.rfind(arc_type) + arc_type.size() + 8;  // after version and flags
+  uint64_t properties;
+  std::memcpy(&properties, &bytes[offset], sizeof properties);
+  ASSERT_NE(properties & ::fst::kOLabelSorted, 0u);
+  properties ^= ::fst::kOLabelSorted | ::fst::kWeighted | ::fst::kUnweighted;
+  std::memcpy(&bytes[offset], &properties, sizeof properties);
+  WriteFile(Path("lexicon.fst"), bytes);
   EXPECT_EQ(Load(), nullptr);
 }
 
