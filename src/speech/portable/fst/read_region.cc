@@ -12,6 +12,12 @@ int64_t BytesLeft(std::istream& stream) {
   return stream && end >= position ? end - position : -1;
 }
 
+fst::FstReadOptions ReadOptions(const std::string& source, bool map) {
+  fst::FstReadOptions options(source);
+  options.mode = map ? fst::FstReadOptions::MAP : fst::FstReadOptions::READ;
+  return options;
+}
+
 std::unique_ptr<fst::MappedFile> ReadRegion(std::istream& stream,
                                             const fst::FstReadOptions& options, int64_t size,
                                             bool align) {

@@ -7,11 +7,15 @@
 #include <cstdint>
 #include <istream>
 #include <memory>
+#include <string>
 
 namespace speech {
 
 // The number of bytes from the current position to the end; -1 when that cannot be told.
 int64_t BytesLeft(std::istream& stream);
+
+// Options to read from the file `source`, or to map it.
+fst::FstReadOptions ReadOptions(const std::string& source, bool map);
 
 // The next `size` bytes of a model file, mapped when the options ask for it, else read; with
 // `align`, from the next position that is a multiple of 16. Null when the stream does not hold

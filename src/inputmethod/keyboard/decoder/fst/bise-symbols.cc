@@ -113,9 +113,8 @@ std::unique_ptr<BiseSymbols> BiseSymbols::Read(const ::fst::SymbolTable* symbols
   ::fst::ReadType(stream, &result->max_label_);
   ::fst::ReadType(stream, &result->max_length_);
   ::fst::ReadType(stream, &size);
-  ::fst::FstReadOptions options(source);
-  options.mode = ::fst::FstReadOptions::MAP;
-  result->region_ = speech::ReadRegion(stream, options, size, /*align=*/true);
+  result->region_ =
+      speech::ReadRegion(stream, speech::ReadOptions(source, /*map=*/true), size, /*align=*/true);
   if (result->region_ == nullptr) {
     LOG(ERROR) << "Can't read file " << source;
     return nullptr;

@@ -83,12 +83,6 @@ void LogUnreadable(const std::string& path, int64_t offset) {
   LOG(ERROR) << "Can't read from file " << path << " offset " << offset;
 }
 
-::fst::FstReadOptions MapOptions(const std::string& path) {
-  ::fst::FstReadOptions options(path);
-  options.mode = ::fst::FstReadOptions::MAP;
-  return options;
-}
-
 ::fst::FstWriteOptions WriteOptions(const std::string& path) {
   return ::fst::FstWriteOptions(path, /*write_header=*/true, /*write_isymbols=*/false,
                                 /*write_osymbols=*/false, /*align=*/true);
@@ -105,7 +99,7 @@ std::unique_ptr<FstModel::StdFst> ReadFst(std::istream& stream, const std::strin
 std::unique_ptr<WeightDiscounter> ReadWeightDiscounter(std::istream& stream,
                                                        const std::string& path) {
   const int64_t offset = stream.tellg();
-  auto discounter = WeightDiscounter::Read(stream, MapOptions(path));
+  auto discounter = WeightDiscounter::Read(stream, speech::ReadOptions(path, /*map=*/true));
   if (discounter == nullptr) LogUnreadable(path, offset);
   return discounter;
 }

@@ -105,10 +105,8 @@ std::unique_ptr<Sums> ReadAccumulatorFile(const std::string& path, const Lm& lm)
   if (path.empty()) return nullptr;
   std::ifstream stream(path, std::ios::binary);
   const std::streamoff position = stream.tellg();
-  ::fst::FstReadOptions options(path);
-  options.mode = ::fst::FstReadOptions::MAP;
   std::unique_ptr<Sums> sums;
-  if (stream) sums = Sums::Read(stream, options);
+  if (stream) sums = Sums::Read(stream, speech::ReadOptions(path, /*map=*/true));
   if (sums != nullptr && speech::BytesLeft(stream) == 0 && Fits(*sums, lm)) return sums;
   LOG(ERROR) << "Can't read from file " << path << " offset " << position;
   return nullptr;

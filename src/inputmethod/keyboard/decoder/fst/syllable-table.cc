@@ -123,9 +123,7 @@ std::unique_ptr<SyllableTable> SyllableTable::Read(std::istream& stream, const s
 bool SyllableTable::ReadTrie(std::istream& stream, const std::string& source, bool map) {
   int64_t size = -1;
   ::fst::ReadType(stream, &size);
-  ::fst::FstReadOptions options(source);
-  options.mode = map ? ::fst::FstReadOptions::MAP : ::fst::FstReadOptions::READ;
-  trie_region_ = speech::ReadRegion(stream, options, size, /*align=*/true);
+  trie_region_ = speech::ReadRegion(stream, speech::ReadOptions(source, map), size, /*align=*/true);
   if (trie_region_ == nullptr) return false;
   auto trie = speech::MarisaTrie::Map(trie_region_->data(), size);
   if (!trie.ok() || trie->num_keys() > syllable_sets_.size()) return false;

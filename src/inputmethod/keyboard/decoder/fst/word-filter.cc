@@ -48,10 +48,9 @@ std::unique_ptr<WordFilter> WordFilter::Read(std::istream& stream, bool memory_m
     return nullptr;
   }
   ::fst::ReadType(stream, &size);
-  ::fst::FstReadOptions options(source);
-  options.mode = memory_map ? ::fst::FstReadOptions::MAP : ::fst::FstReadOptions::READ;
   std::unique_ptr<WordFilter> result(new WordFilter);
-  result->region_ = speech::ReadRegion(stream, options, size, /*align=*/true);
+  result->region_ =
+      speech::ReadRegion(stream, speech::ReadOptions(source, memory_map), size, /*align=*/true);
   if (result->region_ != nullptr) {
     speech::MarisaMapper mapper(result->region_->data(), size);
     if (result->trie_.Map(&mapper)) return result;

@@ -41,11 +41,9 @@ bool ReadString(std::istream& stream, std::string* text) {
 
 std::unique_ptr<fst::MappedFile> ReadSizedRegion(std::istream& stream, const std::string& source,
                                                  int64_t* size) {
-  fst::FstReadOptions options(source);
-  options.mode = fst::FstReadOptions::MAP;
   *size = -1;
   fst::ReadType(stream, size);
-  return ReadRegion(stream, options, *size, /*align=*/true);
+  return ReadRegion(stream, ReadOptions(source, /*map=*/true), *size, /*align=*/true);
 }
 
 void WriteSizedRegion(std::ostream& stream, const std::string& bytes) {
