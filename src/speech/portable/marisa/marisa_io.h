@@ -4,6 +4,8 @@
 #include <cstddef>
 #include <cstring>
 #include <ostream>
+#include <sstream>
+#include <string>
 #include <string_view>
 
 namespace speech {
@@ -58,6 +60,15 @@ class MarisaWriter {
  private:
   std::ostream& stream_;
 };
+
+// What `part`, a trie or a vector, writes.
+template <typename T>
+std::string ImageOf(const T& part) {
+  std::ostringstream stream;
+  MarisaWriter writer(&stream);
+  part.Write(&writer);
+  return stream.str();
+}
 
 }  // namespace speech
 

@@ -4,7 +4,6 @@
 
 #include <fstream>
 #include <limits>
-#include <sstream>
 
 #include "base/logging.h"
 #include "speech/portable/fst/read_region.h"
@@ -77,10 +76,7 @@ std::unique_ptr<WeightDiscounter> WeightDiscounter::Read(std::istream& stream,
 }
 
 bool WeightDiscounter::Write(std::ostream& stream, const ::fst::FstWriteOptions& options) const {
-  std::ostringstream trie;
-  speech::MarisaWriter writer(&trie);
-  trie_.Write(&writer);
-  const std::string bytes = trie.str();
+  const std::string bytes = speech::ImageOf(trie_);
   ::fst::WriteType(stream, kVersion);
   ::fst::WriteType(stream, scale_);
   ::fst::WriteType(stream, static_cast<int32_t>(bytes.size()));

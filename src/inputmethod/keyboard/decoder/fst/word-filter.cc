@@ -6,7 +6,6 @@
 #include <cstdint>
 #include <fstream>
 #include <map>
-#include <sstream>
 
 #include "base/logging.h"
 #include "speech/portable/fst/read_region.h"
@@ -60,10 +59,7 @@ std::unique_ptr<WordFilter> WordFilter::Read(std::istream& stream, bool memory_m
 }
 
 bool WordFilter::Write(std::ostream& stream) const {
-  std::ostringstream trie;
-  speech::MarisaWriter writer(&trie);
-  trie_.Write(&writer);
-  const std::string bytes = trie.str();
+  const std::string bytes = speech::ImageOf(trie_);
   ::fst::WriteType(stream, kVersion);
   ::fst::WriteType(stream, kTrieFilter);
   ::fst::WriteType(stream, static_cast<int32_t>(bytes.size()));

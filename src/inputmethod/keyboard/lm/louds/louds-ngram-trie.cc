@@ -1,7 +1,6 @@
 #include "inputmethod/keyboard/lm/louds/louds-ngram-trie.h"
 
 #include <algorithm>
-#include <sstream>
 #include <utility>
 
 #include "base/logging.h"
@@ -100,10 +99,7 @@ std::unique_ptr<LoudsNgramTrie> LoudsNgramTrie::Read(speech::MarisaMapper* recor
 }
 
 void LoudsNgramTrie::Write(speech::MarisaWriter* record) const {
-  std::ostringstream keys;
-  speech::MarisaWriter writer(&keys);
-  keys_.Write(&writer);
-  const std::string image = keys.str();
+  const std::string image = speech::ImageOf(keys_);
   WriteRecordNumber(record, image.size());
   WriteRecordBlock(record, image);
   counts_.Write(record);

@@ -182,13 +182,11 @@ bool CompactSymbolTable::Impl::Write(std::ostream& stream) const {
     LOG(ERROR) << "Cannot determine stream position";
     return false;
   }
-  std::ostringstream trie, labels;
+  std::ostringstream trie;
   if (!trie_.Write(trie)) {
     LOG(ERROR) << "Failed to write trie to stream";
     return false;
   }
-  MarisaWriter writer(&labels);
-  label_to_key_.Write(&writer);
 
   // The filler gives regions the alignment that they will have in the stream.
   const size_t filler = position % fst::MappedFile::kArchAlignment;
@@ -198,7 +196,7 @@ bool CompactSymbolTable::Impl::Write(std::ostream& stream) const {
   fst::WriteType(buffer, name_);
   fst::WriteType(buffer, check_sum_);
   WriteSizedRegion(buffer, trie.str());
-  WriteSizedRegion(buffer, labels.str());
+  WriteSizedRegion(buffer, ImageOf(label_to_key_));
   stream << std::string_view(buffer.str()).substr(filler);
   return stream.good();
 }
