@@ -78,14 +78,8 @@ bool LegacyTrie::Level::IsAbsent() const {
 bool LegacyTrie::Level::IsSound(bool first) const {
   const size_t nodes = num_nodes();
   if (shape.size() < 4 || shape.size() != 2 * nodes + 2 || !shape[0] || shape[1] ||
-      shape[shape.size() - 1]) {
+      shape[shape.size() - 1] || !ParentsComeFirst(shape)) {
     return false;
-  }
-  // Parents come before their children.
-  for (size_t i = 2, node = 1; i < shape.size(); ++i) {
-    if (!shape[i]) continue;
-    if (i - node > node) return false;
-    ++node;
   }
 
   // With a binary tail one more entry, which is no node, tells where the last piece ends.

@@ -138,4 +138,13 @@ void MarisaBitVector::Write(MarisaWriter* writer) const {
   select1_.Write(writer);
 }
 
+bool ParentsComeFirst(const MarisaBitVector& shape) {
+  for (size_t i = 2, node = 1; i < shape.size(); ++i) {
+    if (!shape[i]) continue;
+    if (i - node > node) return false;
+    ++node;
+  }
+  return true;
+}
+
 }  // namespace speech

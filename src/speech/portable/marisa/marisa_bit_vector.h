@@ -61,6 +61,10 @@ class MarisaBitVector {
   MarisaVector<uint32_t> select1_;
 };
 
+// For the shape of a tree, "10" and for each node a 1 for each child and a 0: whether parents come
+// before their children, so that no walk can go in circles.
+bool ParentsComeFirst(const MarisaBitVector& shape);
+
 }  // namespace speech
 
 #endif  // SPEECH_PORTABLE_MARISA_MARISA_BIT_VECTOR_H_

@@ -109,13 +109,7 @@ class Trie {
         shape_[shape_.size() - 1] || labels_.size() != nodes) {
       return false;
     }
-    // Parents come before their children.
-    for (size_t i = 2, node = 1; i < shape_.size(); ++i) {
-      if (!shape_[i]) continue;
-      if (i - node > node) return false;
-      ++node;
-    }
-    return root_children_ == shape_.Select0(1) - 2;
+    return ParentsComeFirst(shape_) && root_children_ == shape_.Select0(1) - 2;
   }
 
   bool TailIsSound() const {

@@ -179,12 +179,7 @@ class LoudsTrieBase {
         louds_[1]) {
       return false;
     }
-    // Parents come before their children: no walk can go in circles.
-    for (size_t i = 2, node = 1; i < louds_.size(); ++i) {
-      if (!louds_[i]) continue;
-      if (i - node > node) return false;
-      ++node;
-    }
+    if (!speech::ParentsComeFirst(louds_)) return false;
     if (has_explicit_terminals_ && terminals_.size() != nodes) return false;
     const size_t num_terminals = has_explicit_terminals_ ? terminals_.num_1s() : nodes - 1;
     return std::is_empty_v<V> || values_.size() == num_terminals;
