@@ -1,4 +1,5 @@
 // Types with a keyboard model: reads touches line by line and answers with the words they mean.
+#include <algorithm>
 #include <cmath>
 #include <cstdio>
 #include <iostream>
@@ -50,13 +51,34 @@ std::optional<fixtures::Places> ParsePlaces(std::string_view text) {
   return places;
 }
 
+// A gesture is read from the samples of a moving finger, not from its corners alone: adds those
+// between places that are more than half a key apart.
+fixtures::Places FingerPath(const fixtures::Places& places) {
+  constexpr float kLongestMove = 50;
+  constexpr float kMostSteps = 24;  // from corner to corner
+  fixtures::Places path;
+  for (const auto& [x, y] : places) {
+    if (!path.empty()) {
+      const auto [from_x, from_y] = path.back();
+      const float distance = std::hypot(x - from_x, y - from_y);
+      const int steps = std::min(std::ceil(distance / kLongestMove), kMostSteps);
+      for (int step = 1; step < steps; ++step) {
+        const float t = static_cast<float>(step) / steps;
+        path.emplace_back(from_x + t * (x - from_x), from_y + t * (y - from_y));
+      }
+    }
+    path.emplace_back(x, y);
+  }
+  return path;
+}
+
 // Nothing for what cannot be typed. "tap" and "gesture" are also words.
 std::optional<TouchData> ParseTouches(std::string_view typed) {
   for (const std::string_view kind : {"tap ", "gesture "}) {
     if (typed.substr(0, kind.size()) != kind || typed.find(',') == typed.npos) continue;
     const auto places = ParsePlaces(typed.substr(kind.size()));
     if (!places) return std::nullopt;
-    return kind == "tap " ? fixtures::TapsAt(*places) : fixtures::GestureAlong(*places);
+    return kind == "tap " ? fixtures::TapsAt(*places) : fixtures::GestureAlong(FingerPath(*places));
   }
   std::string letters(typed);
   for (char& c : letters) {
