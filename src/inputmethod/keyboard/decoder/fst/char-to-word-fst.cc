@@ -19,7 +19,6 @@ using Arc = ::fst::StdArc;
 
 constexpr std::string_view kCharPrefix = "\x99";
 constexpr std::string_view kClosure = "[[closure]]";
-constexpr int64_t kFirstKey = 10;  // those below carry no character
 
 absl::Span<const Arc> ArcsOf(const ::fst::StdVectorFst& fst, int32_t state) {
   ::fst::ArcIteratorData<Arc> data;
@@ -75,7 +74,7 @@ CharSymbols::CharSymbols(const ::fst::SymbolTable* word_symbols,
   if (key_symbols == nullptr) return;
   std::vector<std::string> texts;
   for (const auto& key : *key_symbols) {
-    if (key.Label() >= kFirstKey) texts.push_back(key.Symbol());
+    if (key.Label() >= fst::kFirstKeySymbol) texts.push_back(key.Symbol());
   }
   texts.emplace_back(kClosure);
   for (const std::string& text : texts) {

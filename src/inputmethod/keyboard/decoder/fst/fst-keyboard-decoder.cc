@@ -14,6 +14,7 @@
 #include "inputmethod/keyboard/decoder/fst/partial-selection-generator-factory.h"
 #include "inputmethod/keyboard/decoder/proto/decoder-stats.pb.h"
 #include "inputmethod/keyboard/decoder/proto/keyboard-decoder.pb.h"
+#include "speech/decoder2/contrib/keyboard/keyboard_score_cache.h"
 #include "speech/portable/fst/ngram_fst_state.h"
 #include "util/utf8/utf8.h"
 
@@ -29,12 +30,12 @@ using ::fst::StdLatticeWeight;
 using speech_decoder::FstSearchParams;
 using speech_decoder::keyboard::FramePredictions;
 using speech_decoder::keyboard::KeyboardDecoder;
+using speech_decoder::keyboard::kFirstKeyLabel;
+using speech_decoder::keyboard::kWordEndLabel;
 using speech_decoder::keyboard::NextKey;
 using speech_decoder::keyboard::WordCompletion;
 
 constexpr int32_t kRho = -2;  // matches what nothing else does
-constexpr int32_t kWordEndInput = 2;
-constexpr int32_t kFirstKeyInput = 10;
 constexpr char kSilence[] = "sil";
 
 // The keys typed for each word are only kept for lattices that hold them.
@@ -288,9 +289,9 @@ KeyPredictions FstKeyboardDecoder::GetNextKeys(const std::vector<NextKey>& next_
   absl::flat_hash_set<int64_t> seen;
   for (auto next = next_keys.rbegin(); next != next_keys.rend(); ++next) {
     int64_t key = 0;
-    if (next->label == kWordEndInput) {
+    if (next->label == kWordEndLabel) {
       key = key_symbols_->Find(kSilence);
-    } else if (next->label >= kFirstKeyInput) {
+    } else if (next->label >= kFirstKeyLabel) {
       key = (next->label - 9) / num_key_labels_;
     }
     if (key < 1 || !seen.insert(key).second) continue;

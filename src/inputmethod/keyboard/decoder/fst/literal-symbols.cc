@@ -13,7 +13,6 @@ constexpr std::string_view kCharPrefix = "\x9a";
 constexpr std::string_view kLegacyBegin = "<OOV>";
 constexpr std::string_view kLegacyEnd = "</OOV>";
 constexpr std::string_view kLegacyCharPrefix = "___";
-constexpr int64_t kFirstKey = 10;  // those below carry no character
 
 bool IsLegacy(const ::fst::SymbolTable& word_symbols) {
   return word_symbols.Find(kBegin) == ::fst::kNoSymbol &&
@@ -30,7 +29,7 @@ LiteralSymbols::LiteralSymbols(const ::fst::SymbolTable& key_symbols,
   labels_.reserve(key_symbols.NumSymbols());
   for (const auto& key : key_symbols) {
     const std::string text = key.Symbol();
-    if (key.Label() < kFirstKey || text == "sil") continue;
+    if (key.Label() < kFirstKeySymbol || text == "sil") continue;
     labels_.insert(word_symbols.Find(MakeLiteralSymbol(text)));
   }
   labels_.erase(::fst::kNoSymbol);

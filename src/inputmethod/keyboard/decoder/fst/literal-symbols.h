@@ -14,6 +14,9 @@ namespace keyboard {
 namespace decoder {
 namespace fst {
 
+// Key symbols below this label carry no character.
+constexpr int64_t kFirstKeySymbol = 10;
+
 // How the word symbols of a model write a literal, text that is kept as typed: a begin marker, a
 // symbol for each key, an end marker. Labels that the model lacks are -1.
 //

@@ -9,6 +9,7 @@
 #include "base/logging.h"
 #include "i18n/utf8/keyboard_text.h"
 #include "inputmethod/keyboard/decoder/fst/subword-rewriter.h"
+#include "speech/decoder2/contrib/keyboard/keyboard_score_cache.h"
 #include "util/utf8/utf8.h"
 
 namespace keyboard {
@@ -18,9 +19,8 @@ namespace {
 
 using Arc = ::fst::StdLatticeArc;
 using Words = std::vector<HypothesisAlignment>;
-
-constexpr int32_t kWordEndInput = 2;  // ends the typed input of a word
-constexpr int32_t kFirstKeyInput = 10;
+using speech_decoder::keyboard::kFirstKeyLabel;
+using speech_decoder::keyboard::kWordEndLabel;
 
 void AddCosts(const Arc& arc, HypothesisAlignment* word) {
   word->spatial_cost += arc.weight.input_cost;
@@ -190,7 +190,7 @@ class SubwordMergerWithInput : public SubwordMerger {
     SubwordMerger::AddArc(arc, text, words);
     if (arc.olabel == word_end_label_) return true;
     HypothesisAlignment& word = words->back();
-    const bool has_key = arc.ilabel >= kFirstKeyInput;
+    const bool has_key = arc.ilabel >= kFirstKeyLabel;
     if (word.parts.empty() || (IsFilled(word.parts.back()) && has_key)) {
       word.parts.push_back(NewWord(arc.weight.start_frame, arc.weight.end_frame));
     }
@@ -295,9 +295,9 @@ class DefaultWordBuilderWithInput : public DefaultWordBuilder {
 
   bool AddArc(const Arc& arc, std::string_view text, Words* words) override {
     DefaultWordBuilder::AddArc(arc, text, words);
-    if (arc.ilabel == kWordEndInput) {
+    if (arc.ilabel == kWordEndLabel) {
       FlushInput(words);
-    } else if (arc.ilabel >= kFirstKeyInput) {
+    } else if (arc.ilabel >= kFirstKeyLabel) {
       const int32_t key = keys_.KeyOf(arc.ilabel);
       const std::string key_text = keys_.TextOf(key);
       if (key_text == "sil") {

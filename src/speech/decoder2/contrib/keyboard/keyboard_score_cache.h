@@ -16,6 +16,8 @@ constexpr float kImpossible = 1e20f;
 // gives; all others are keys.
 constexpr int32_t kFirstKeyLabel = 10;
 constexpr int kNumSpecialLabels = 9;
+// The one special label that stands for something typed: the end of a word.
+constexpr int32_t kWordEndLabel = 2;
 
 // Bits of an input label's properties.
 enum LabelProperty : uint8_t {

@@ -5,12 +5,6 @@
 
 namespace speech_decoder {
 namespace keyboard {
-namespace {
-
-// The one special label that stands for something typed: the end of a word.
-constexpr int32_t kWordEndLabel = 2;
-
-}  // namespace
 
 NextKeyPredictor::NextKeyPredictor(const KeyboardFstDecoderParams& params,
                                    const fst::Fst<fst::StdArc>* decoder_graph)
