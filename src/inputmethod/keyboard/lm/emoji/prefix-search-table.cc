@@ -19,9 +19,8 @@
 //   uint32   version
 //   uint32   0
 //   ...      trie
-//   uint32.. as a vector: the number of lists, then for each metadata id its number of entry ids
-//   and
-//            these ids
+//   uint32.. as a vector: the number of lists, then for each metadata id the number of its entry
+//            ids and these ids
 //   uint32   number of entries
 //   uint32   0
 //   char...  as a vector: each entry's length in a byte, and its bytes
