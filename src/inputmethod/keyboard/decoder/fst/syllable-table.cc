@@ -304,8 +304,8 @@ std::string SyllableTable::ReverseLookup(std::string_view text) const {
 }
 
 SyllableTable::LookupSpellingFn SyllableTable::GetLookupSpellingFn() const {
-  return [this](const std::string& text) -> std::set<std::string> {
-    if (!HasReverseLookup() || !ContainsChineseLetter(text)) return {text};
+  return [this](std::string_view text) -> std::set<std::string> {
+    if (!HasReverseLookup() || !ContainsChineseLetter(text)) return {std::string(text)};
     std::vector<std::string> syllables;
     for (const int32_t codepoint : CodepointsFromUtf8(text)) {
       std::string character;

@@ -44,7 +44,7 @@ class SyllableTable {
   // How well a key fits a touch; higher is better.
   using KeyScoreFn = std::function<float(int32_t code, float x, float y)>;
   // All spellings under which a text may be looked up.
-  using LookupSpellingFn = std::function<std::set<std::string>(const std::string&)>;
+  using LookupSpellingFn = std::function<std::set<std::string>(std::string_view)>;
 
   // Null after an ERROR line for a table that does not read. The reverse lookup needs the symbols
   // of the language model.
