@@ -10,10 +10,6 @@ namespace keyboard {
 namespace decoder {
 namespace {
 
-constexpr float kPi = 3.14159265f;
-
-float Square(float x) { return x * x; }
-
 float SquaredDistance(Point a, Point b) { return Square(a.y - b.y) + Square(a.x - b.x); }
 
 }  // namespace

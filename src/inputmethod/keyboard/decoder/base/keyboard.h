@@ -11,6 +11,10 @@
 namespace keyboard {
 namespace decoder {
 
+constexpr float kPi = 3.14159265f;
+
+constexpr float Square(float x) { return x * x; }
+
 struct Point {
   float x;
   float y;

@@ -9,13 +9,10 @@ namespace keyboard {
 namespace decoder {
 namespace {
 
-constexpr float kPi = 3.14159265f;
 constexpr float kImpossible = -1e20f;
 
 // How many of the last points can change when new ones follow.
 constexpr int kUnsettledPoints = 3;
-
-float Square(float x) { return x * x; }
 
 // The smaller of the two ways around, for angles up to 2 pi apart.
 float AngleBetween(float a, float b) {

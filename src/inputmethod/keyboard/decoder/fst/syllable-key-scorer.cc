@@ -16,8 +16,6 @@ constexpr float kTolerance = 0.00001f;
 constexpr int32_t kAnyStroke = '*';
 constexpr int32_t kStrokes[] = {0x4E00, 0x4E28, 0x4E3F, 0x4E40, 0x4E5B};
 
-float Square(float x) { return x * x; }
-
 }  // namespace
 
 SyllableKeyScorer::SyllableKeyScorer(const KeyboardLayout& layout, float spread)
