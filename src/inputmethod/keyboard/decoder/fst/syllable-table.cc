@@ -308,9 +308,7 @@ SyllableTable::LookupSpellingFn SyllableTable::GetLookupSpellingFn() const {
     if (!HasReverseLookup() || !ContainsChineseLetter(text)) return {std::string(text)};
     std::vector<std::string> syllables;
     for (const int32_t codepoint : CodepointsFromUtf8(text)) {
-      std::string character;
-      AppendUtf8(codepoint, &character);
-      syllables.push_back(ReverseLookup(character));
+      syllables.push_back(ReverseLookup(CodepointsToUtf8({codepoint})));
       if (syllables.back().empty()) return {};
     }
     return lm::BuildSyllableSpellings(syllables);

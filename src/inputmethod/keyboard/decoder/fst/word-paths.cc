@@ -25,8 +25,7 @@ void PrepareContext(fst::WordContextInterface* context) {
   std::string text;
   bool begins_word = false;
   for (const int32_t c : CodepointsFromUtf8(context->text())) {
-    std::string character;
-    AppendUtf8(c, &character);
+    const std::string character = CodepointsToUtf8({c});
     const bool is_word = ContainsChineseOrJapanese(character);
     if (c == ' ') {
       begins_word = true;
