@@ -15,7 +15,7 @@ namespace speech_decoder {
 class FstSearchParams;
 class Inspector;
 
-// The errors of searches that cannot be set up.
+// The error of a search that cannot be set up.
 inline util::Status SearchError(std::string_view message) {
   return util::MakeStatus(util::SpeechErrorSpace(), -77001, message);
 }

@@ -6,15 +6,10 @@
 #include "absl/strings/str_cat.h"
 #include "base/strings.h"
 #include "speech/decoder2/rescoring/rescoring_lm_params.pb.h"
+#include "speech/decoder2/search_space.h"
 
 namespace speech_decoder {
 namespace {
-
-constexpr int kErrorCode = -77001;
-
-util::Status MakeError(std::string_view message) {
-  return util::MakeStatus(util::SpeechErrorSpace(), kErrorCode, message);
-}
 
 // Whether the parameters prefer the search's own cost to the mixed one.
 bool UseLatticeScore(const WeightCombinationParams& params, float mixed, float lattice) {
@@ -71,10 +66,10 @@ WeightCombiner::~WeightCombiner() = default;
 
 util::Status WeightCombiner::Initialize() {
   if (identifiers_.size() != weight_params_.size()) {
-    return MakeError(StdSv(absl::StrCat("different number of identifiers and weight params ",
-                                        identifiers_.size(), " vs ", weight_params_.size())));
+    return SearchError(StdSv(absl::StrCat("different number of identifiers and weight params ",
+                                          identifiers_.size(), " vs ", weight_params_.size())));
   }
-  if (identifiers_.empty()) return MakeError("invalid number of identifiers.");
+  if (identifiers_.empty()) return SearchError("invalid number of identifiers.");
   return util::Status();
 }
 
