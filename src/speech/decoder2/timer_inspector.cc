@@ -1,8 +1,9 @@
 #include <algorithm>
-#include <chrono>
+#include <cstdint>
 #include <limits>
 
 #include "base/logging.h"
+#include "base/timer.h"
 #include "speech/decoder2/inspector.h"
 
 namespace speech_decoder {
@@ -14,12 +15,11 @@ class TimerInspector : public Inspector {
   void Reset() override { times_ = Times(); }
   void StartFrame(int32_t frame, int64_t /*time*/) override {
     frame_ = frame;
-    start_ = Clock::now();
+    start_ = CycleClockNow();
   }
   void FinalizeFrame() override {
     if (frame_ == 0) return;
-    const int64_t time =
-        std::chrono::duration_cast<std::chrono::microseconds>(Clock::now() - start_).count();
+    const int64_t time = CyclesToMicroseconds(CycleClockNow() - start_);
     times_.max = std::max(times_.max, time);
     times_.min = std::min(times_.min, time);
     times_.sum += time;
@@ -33,8 +33,6 @@ class TimerInspector : public Inspector {
   }
 
  private:
-  using Clock = std::chrono::steady_clock;
-
   struct Times {
     int64_t max = std::numeric_limits<int64_t>::min();
     int64_t min = std::numeric_limits<int64_t>::max();
@@ -43,7 +41,7 @@ class TimerInspector : public Inspector {
   };
 
   int32_t frame_ = -1;
-  Clock::time_point start_;
+  int64_t start_ = 0;
   Times times_;
 };
 
