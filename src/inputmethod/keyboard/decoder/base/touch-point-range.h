@@ -41,12 +41,6 @@ class TouchPointRange {
   const_iterator begin() const { return data_->touch_points().begin() + first_; }
   const_iterator end() const { return data_->touch_points().begin() + last_; }
 
-  // The points of this range from `first` up to `last`.
-  TouchPointRange Narrowed(int first, int last) const {
-    return TouchPointRange(data_, first_ + first, std::min(first_ + last, last_),
-                           std::max(0, committed_count_ - first));
-  }
-
  private:
   const TouchData* data_;
   int first_;
