@@ -1,11 +1,12 @@
 #include "util/coding/shrunk_array.h"
 
+#include <gtest/gtest.h>
+
 #include <cmath>
 #include <functional>
 #include <random>
 #include <vector>
 
-#include "gtest/gtest.h"
 #include "util/hash/crc.h"
 
 namespace {

@@ -1,11 +1,11 @@
 #include "util/hash/crc.h"
 
+#include <gtest/gtest.h>
+
 #include <random>
 #include <string>
 #include <string_view>
 #include <utility>
-
-#include "gtest/gtest.h"
 
 namespace {
 

@@ -1,6 +1,7 @@
 #include "speech/portable/fst/lattice_weight.h"
 
 #include <fst/fstlib.h>
+#include <gtest/gtest.h>
 
 #include <cmath>
 #include <limits>
@@ -8,7 +9,6 @@
 #include <sstream>
 #include <vector>
 
-#include "gtest/gtest.h"
 #include "speech/portable/fst/half_float.h"
 #include "speech/portable/fst/lattice_arc.h"
 

@@ -1,11 +1,10 @@
 #include "speech/portable/fst/compact/const_accumulator_data.h"
 
 #include <fst/vector-fst.h>
+#include <gtest/gtest.h>
 
 #include <sstream>
 #include <string>
-
-#include "gtest/gtest.h"
 
 namespace speech {
 namespace {

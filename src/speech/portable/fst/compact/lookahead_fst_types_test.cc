@@ -1,6 +1,7 @@
 #include "speech/portable/fst/compact/lookahead_fst_types.h"
 
 #include <fst/fstlib.h>
+#include <gtest/gtest.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -12,8 +13,6 @@
 #include <sstream>
 #include <string>
 #include <vector>
-
-#include "gtest/gtest.h"
 
 namespace speech {
 namespace {

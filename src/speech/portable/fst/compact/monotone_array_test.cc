@@ -1,5 +1,6 @@
 #include "speech/portable/fst/compact/monotone_array.h"
 
+#include <gtest/gtest.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -8,7 +9,6 @@
 #include <random>
 #include <sstream>
 
-#include "gtest/gtest.h"
 #include "speech/portable/fst/compact/monotone_shrunk_store.h"
 
 namespace fst {
