@@ -2,8 +2,6 @@
 
 #include <gtest/gtest.h>
 
-#include <fstream>
-#include <iterator>
 #include <set>
 #include <sstream>
 #include <string>
@@ -11,13 +9,13 @@
 
 #include "absl/strings/escaping.h"
 #include "speech/portable/marisa/file_predicates.h"
+#include "testing/files.h"
 
 namespace speech {
 namespace {
 
 std::string ReadSample(const std::string& name) {
-  std::ifstream file(TEST_DATA "/marisa-0.1.5/" + name, std::ios::binary);
-  return {std::istreambuf_iterator<char>(file), {}};
+  return fixtures::ReadFile(TEST_DATA "/marisa-0.1.5/" + name);
 }
 
 MarisaTrie BuildTrie(const std::vector<std::string>& keys) {

@@ -5,8 +5,8 @@
 
 #include <filesystem>
 #include <fstream>
-#include <iterator>
 
+#include "testing/files.h"
 #include "testing/keyboard-model.h"
 
 namespace keyboard {
@@ -22,11 +22,6 @@ std::string Compress(const std::string& text) {
             LZMA_OK);
   bytes.resize(size);
   return bytes;
-}
-
-std::string ReadFile(const std::string& path) {
-  std::ifstream stream(path, std::ios::binary);
-  return {std::istreambuf_iterator<char>(stream), {}};
 }
 
 TEST(DecompressionTest, UnpacksInPlaceOrLeavesTheFile) {
@@ -49,7 +44,7 @@ TEST(DecompressionTest, UnpacksInPlaceOrLeavesTheFile) {
   for (const auto& c : kCases) {
     std::ofstream(path, std::ios::binary) << c.file;
     EXPECT_EQ(DecompressFstLanguageModel(path), c.status) << c.file.size();
-    EXPECT_EQ(ReadFile(path), c.left.empty() ? c.file : c.left) << c.file.size();
+    EXPECT_EQ(fixtures::ReadFile(path), c.left.empty() ? c.file : c.left) << c.file.size();
   }
 }
 

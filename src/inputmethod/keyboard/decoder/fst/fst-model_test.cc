@@ -15,6 +15,7 @@
 #include "inputmethod/keyboard/decoder/fst/weight-discounter.h"
 #include "inputmethod/keyboard/decoder/fst/word-filter.h"
 #include "inputmethod/keyboard/lm/emoji/prefix-search-table.h"
+#include "testing/files.h"
 #include "testing/keyboard-model.h"
 
 namespace keyboard {
@@ -29,11 +30,6 @@ const fixtures::KeyboardModel& SmallModel() {
   static const auto* const model = new fixtures::KeyboardModel(fixtures::BuildKeyboardModel(
       fixtures::SmallWordCounts(), fixtures::SmallPairCounts(), {true, true}));
   return *model;
-}
-
-std::string ReadFile(const std::string& path) {
-  std::ifstream stream(path, std::ios::binary);
-  return {std::istreambuf_iterator<char>(stream), {}};
 }
 
 void WriteFile(const std::string& path, const std::string& bytes) {
@@ -136,7 +132,7 @@ TEST_F(FstModelTest, RefusesCutFiles) {
   for (const char* name :
        {"lexicon.fst", "lm.fst", "literals.fst", "supplemental_lm.fst", "result_transform.fst",
         "lm.wd", "emoji_prefix_search_table.bin", "bise.bin", "model"}) {
-    const std::string bytes = ReadFile(Path(name));
+    const std::string bytes = fixtures::ReadFile(Path(name));
     const bool is_model = std::string_view(name) == "model";
     for (size_t size = 0; size < bytes.size(); size += 1 + bytes.size() / 80) {
       WriteFile(Path(name), bytes.substr(0, size));
@@ -153,7 +149,7 @@ TEST_F(FstModelTest, SurvivesDamage) {
   std::mt19937 random(1);
   for (const char* name : {"lexicon.fst", "lm.fst", "literals.fst", "keys.sym", "lm.sym",
                            "params.pb", "lm.wd", "lm.acc", "model"}) {
-    const std::string bytes = ReadFile(Path(name));
+    const std::string bytes = fixtures::ReadFile(Path(name));
     const bool is_model = std::string_view(name) == "model";
     for (int i = 0; i < 40; ++i) {
       std::string damaged = bytes;
@@ -201,7 +197,7 @@ TEST_F(FstModelTest, RefusesUnfitModels) {
 
 // The library ends the process when it finds out itself.
 TEST_F(FstModelTest, RefusesALexiconWithWrongProperties) {
-  std::string bytes = ReadFile(Path("lexicon.fst"));
+  std::string bytes = fixtures::ReadFile(Path("lexicon.fst"));
   const std::string arc_type = StdArc::Type();
   const size_t offset = bytes.rfind(arc_type) + arc_type.size() + 8;  // after version and flags
   uint64_t properties;

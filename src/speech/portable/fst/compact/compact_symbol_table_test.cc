@@ -4,11 +4,11 @@
 #include <gtest/gtest.h>
 
 #include <fstream>
-#include <iterator>
 #include <sstream>
 
 #include "speech/portable/fst/augmented_symbol_table.h"
 #include "speech/portable/marisa/marisa_int_vector.h"
+#include "testing/files.h"
 
 namespace speech {
 namespace {
@@ -86,19 +86,16 @@ TEST(CompactSymbolTableTest, RefusesDamagedFiles) {
 }
 
 TEST(CompactSymbolTableTest, ReadsTriesOfTheOlderGeneration) {
-  std::ifstream image(TEST_DATA "/marisa-0.1.5/words.img", std::ios::binary);
-  const std::string trie(std::istreambuf_iterator<char>(image), {});
+  const std::string trie = fixtures::ReadFile(TEST_DATA "/marisa-0.1.5/words.img");
   ByteWidthIntTable labels(1);
   for (int key_id : {-1, 13, 5}) labels.Push(key_id);
-  std::ostringstream label_image;
-  MarisaWriter writer(&label_image);
-  labels.Write(&writer);
+  const std::string label_image = ImageOf(labels);
 
   std::stringstream file;
   fst::WriteType(file, int32_t{2});
   fst::WriteType(file, std::string("old"));
   fst::WriteType(file, std::string("sum"));
-  for (const std::string& region : {trie, label_image.str()}) {
+  for (const std::string& region : {trie, label_image}) {
     fst::WriteType(file, static_cast<int64_t>(region.size()));
     fst::AlignOutput(file);
     file << region;
