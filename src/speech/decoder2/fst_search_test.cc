@@ -300,6 +300,15 @@ TEST(FstSearchTest, IsIdleWhenNothingSurvives) {
   EXPECT_FLOAT_EQ(decoder.Decode().cost, 3 * 1.25 + 0.5);
 }
 
+TEST(FstSearchTest, LeavesACircleThatMakesPathsCheaper) {
+  StdVectorFst fst = SpelledWord();
+  fst.AddArc(fst.Start(), StdArc(0, 0, -0.5, fst.Start()));
+  Decoder decoder(fst, 3);
+  Type({kT, kH, kE}, &decoder.scores);
+  decoder.SearchAll();
+  EXPECT_LT(decoder.search.GetResult(true)->best_cost(), 0);
+}
+
 // Many equally good keys, as on a keyboard with several letters a key.
 TEST(FstSearchTest, HistogramKeepsTiesOfTheBest) {
   StdVectorFst fst;

@@ -10,7 +10,8 @@
 namespace speech_decoder {
 namespace {
 
-constexpr int32_t kMaxBuckets = 1 << 20;  // more than a beam can tell apart
+constexpr int32_t kMaxBuckets = 1 << 20;    // more than a beam can tell apart
+constexpr size_t kMaxVisitsPerState = 100;  // on average; sound graphs need about one
 
 bool CheaperTrace(const BestTokens::value_type& a, const BestTokens::value_type& b) {
   return a.first->cost < b.first->cost;
@@ -177,7 +178,12 @@ void BasicSearchSpace::PushForEpsilons(const ActiveState& state) {
 
 void BasicSearchSpace::CloseEpsilons(float threshold, const float* special_costs) {
   const float limit = epsilon_prune_ ? threshold : kNoCost;
-  while (!epsilon_heap_.empty()) {
+  for (size_t visits = 0; !epsilon_heap_.empty(); ++visits) {
+    if (visits > kMaxVisitsPerState * states_.size()) {
+      LOG(ERROR) << "The graph has a circle without keys that makes paths ever cheaper";
+      epsilon_heap_.clear();
+      return;
+    }
     const EpsilonEntry entry = epsilon_heap_.front();
     std::pop_heap(epsilon_heap_.begin(), epsilon_heap_.end());
     epsilon_heap_.pop_back();

@@ -59,7 +59,8 @@ CompactLabelReachableData::LabelIntervalSet CompactLabelReachableData::GetInterv
   Record record;
   std::memcpy(&record, place, sizeof record);
   if (record.y >= 0) {
-    return LabelIntervalSet(reinterpret_cast<const Interval*>(place), 1, record.y - record.x);
+    const auto count = static_cast<uint32_t>(record.y) - static_cast<uint32_t>(record.x);
+    return LabelIntervalSet(reinterpret_cast<const Interval*>(place), 1, static_cast<int>(count));
   }
   const uint32_t offset = 8 * static_cast<uint32_t>(state) + 8 * static_cast<uint32_t>(record.y);
   const int num_intervals = record.x & 0xFF;

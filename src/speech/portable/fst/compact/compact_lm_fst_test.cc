@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <cstring>
 #include <random>
 
 #include "speech/portable/fst/ngram_fst_state.h"
@@ -87,8 +88,17 @@ TEST(CompactLmFstTest, RefusesUnfitModelsAndDamagedFiles) {
     const fst::Matcher<fst::StdFst> matcher(compact, fst::MATCH_INPUT);
   }
 
-  fixtures::ExpectDamageIsHarmless(
-      fixtures::FileOf(CompactLmFst(fixtures::RandomTrigramModel(true))));
+  std::string file = fixtures::FileOf(CompactLmFst(fixtures::RandomTrigramModel(true)));
+  fixtures::ExpectDamageIsHarmless(file);
+
+  // A bit behind the last one of an array: the library would count it.
+  constexpr size_t kCounts = 96;  // after the header
+  uint64_t num_states;
+  std::memcpy(&num_states, &file[kCounts], sizeof num_states);
+  const size_t past_end = 2 * num_states + 1;
+  ASSERT_NE(past_end % 64, 0u);
+  file[kCounts + 24 + past_end / 8] |= 1 << past_end % 8;
+  EXPECT_EQ(fixtures::MapFst(file), nullptr);
 }
 
 }  // namespace

@@ -337,11 +337,12 @@ TEST(CompactorTest, KnowWhatTheyCanHold) {
 
 TEST(CompactLabelReachableDataTest, ReadsRecords) {
   std::ostringstream out;
-  const int32_t records[] = {1, 3, 4, 14, 5, 9, 0xC02, -2};  // the last: two intervals, 2 back
+  // The fourth has two intervals, 2 back; the last is damaged.
+  const int32_t records[] = {1, 3, 4, 14, 5, 9, 0xC02, -2, -2, INT32_MAX};
   fst::WriteType(out, true);
   fst::WriteType(out, int32_t{77});
   fst::WriteType(out, static_cast<int32_t>(sizeof records));
-  fst::WriteType(out, int32_t{4});
+  fst::WriteType(out, int32_t{5});
   fst::WriteType(out, false);
   out.write(reinterpret_cast<const char*>(records), sizeof records);
   std::istringstream in(out.str());
@@ -357,7 +358,8 @@ TEST(CompactLabelReachableDataTest, ReadsRecords) {
   EXPECT_EQ(list.Count(), 12);
   ASSERT_EQ(list.Size(), 2);
   EXPECT_EQ(list.begin()->begin, 4);
-  EXPECT_TRUE(data->GetIntervalSet(4).Empty());  // past the records
+  EXPECT_TRUE(data->GetIntervalSet(4).Member(100));
+  EXPECT_TRUE(data->GetIntervalSet(5).Empty());  // past the records
 }
 
 TEST(ConstLabelReachableDataTest, ReadsRecords) {

@@ -9,8 +9,7 @@ namespace speech {
 
 uint64_t CountOnes(const uint64_t* bits, uint64_t size) {
   uint64_t count = 0;
-  for (uint64_t i = 0; i < size / 64; ++i) count += __builtin_popcountll(bits[i]);
-  if (size % 64 != 0) count += __builtin_popcountll(bits[size / 64] << (64 - size % 64));
+  for (uint64_t i = 0; i < (size + 63) / 64; ++i) count += __builtin_popcountll(bits[i]);
   return count;
 }
 
@@ -19,16 +18,16 @@ bool IsTrieShape(const uint64_t* bits, uint64_t num_nodes) {
   const uint64_t size = 2 * num_nodes + 1;
   uint64_t node = 0;
   for (uint64_t start = 0; start < size; start += 64) {
-    uint64_t word = bits[start / 64];
-    if (size - start < 64) word &= (uint64_t{1} << (size - start)) - 1;
+    const uint64_t word = bits[start / 64];
+    if (size - start < 64 && word >> (size - start) != 0) return false;
     // A node comes after its parent when no more zeros than nodes are before it. Most words need no
     // closer look.
     if (start + 63 <= 2 * node) {
       node += __builtin_popcountll(word);
       continue;
     }
-    for (; word != 0; word &= word - 1, ++node) {
-      if (start + __builtin_ctzll(word) > 2 * node) return false;
+    for (uint64_t left = word; left != 0; left &= left - 1, ++node) {
+      if (start + __builtin_ctzll(left) > 2 * node) return false;
     }
   }
   return node == num_nodes;

@@ -14,6 +14,8 @@ namespace speech {
 // The size of an array of bits, stored in 64-bit words.
 inline int64_t BitBytes(int64_t num_bits) { return (num_bits + 63) / 64 * 8; }
 
+// With those behind the last bit, in the same word, which an index over the bits counts too: there
+// are none in a sound file.
 uint64_t CountOnes(const uint64_t* bits, uint64_t size);
 
 // Whether 2 * num_nodes + 1 bits are the shape of a trie in level order, so that walks over it end
