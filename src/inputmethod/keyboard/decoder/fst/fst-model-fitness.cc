@@ -11,7 +11,7 @@
 #include "inputmethod/keyboard/decoder/fst/latency-adapting-decoder.h"
 #include "inputmethod/keyboard/decoder/fst/token-binding-types.h"
 #include "inputmethod/keyboard/decoder/fst/word-context.h"
-#include "speech/decoder2/contrib/keyboard/lookahead_fst_types.h"
+#include "speech/decoder2/contrib/keyboard/lookahead_fst_visitor.h"
 #include "speech/decoder2/contrib/keyboard/matcher_factory.h"
 
 namespace keyboard {

@@ -4,7 +4,7 @@
 #include <utility>
 
 #include "speech/decoder2/contrib/keyboard/composite_lm_accumulator.h"
-#include "speech/decoder2/contrib/keyboard/lookahead_fst_types.h"
+#include "speech/decoder2/contrib/keyboard/lookahead_fst_visitor.h"
 
 namespace speech_decoder {
 namespace keyboard {

@@ -6,7 +6,7 @@
 #include <utility>
 
 #include "base/logging.h"
-#include "speech/decoder2/contrib/keyboard/lookahead_fst_types.h"
+#include "speech/decoder2/contrib/keyboard/lookahead_fst_visitor.h"
 
 namespace speech_decoder {
 namespace keyboard {
