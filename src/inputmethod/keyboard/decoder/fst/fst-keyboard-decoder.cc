@@ -31,6 +31,7 @@ using speech_decoder::FstSearchParams;
 using speech_decoder::keyboard::FramePredictions;
 using speech_decoder::keyboard::KeyboardDecoder;
 using speech_decoder::keyboard::kFirstKeyLabel;
+using speech_decoder::keyboard::kNumSpecialLabels;
 using speech_decoder::keyboard::kWordEndLabel;
 using speech_decoder::keyboard::NextKey;
 using speech_decoder::keyboard::WordCompletion;
@@ -292,7 +293,7 @@ KeyPredictions FstKeyboardDecoder::GetNextKeys(const std::vector<NextKey>& next_
     if (next->label == kWordEndLabel) {
       key = key_symbols_->Find(kSilence);
     } else if (next->label >= kFirstKeyLabel) {
-      key = (next->label - 9) / num_key_labels_;
+      key = (next->label - kNumSpecialLabels) / num_key_labels_;
     }
     if (key < 1 || !seen.insert(key).second) continue;
     predictions.emplace_back(key_symbols_->Find(key), next->input_cost + next->graph_cost);

@@ -20,6 +20,7 @@ namespace {
 using Arc = ::fst::StdLatticeArc;
 using Words = std::vector<HypothesisAlignment>;
 using speech_decoder::keyboard::kFirstKeyLabel;
+using speech_decoder::keyboard::kNumSpecialLabels;
 using speech_decoder::keyboard::kWordEndLabel;
 
 void AddCosts(const Arc& arc, HypothesisAlignment* word) {
@@ -64,7 +65,7 @@ class InputKeys {
   explicit InputKeys(const ::fst::SymbolTable* key_symbols)
       : key_symbols_(key_symbols), num_keys_(key_symbols->AvailableKey()) {}
 
-  int32_t KeyOf(int32_t input_label) const { return (input_label - 9) / num_keys_; }
+  int32_t KeyOf(int32_t input_label) const { return (input_label - kNumSpecialLabels) / num_keys_; }
   std::string TextOf(int32_t key) const { return key_symbols_->Find(key); }
 
  private:
