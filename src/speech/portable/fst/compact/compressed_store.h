@@ -309,6 +309,13 @@ std::string CompressedStore<Element>::ReadPackedPart(std::istream& stream,
   if (num_states_ > 0) {
     num_elements_ = std::numeric_limits<int32_t>::max();  // no bound yet for the offset
     num_elements_ = States(num_states_);
+    // A state that ended before it begins would have billions of arcs.
+    uint32_t last = 0;
+    for (int32_t s = 0; s < num_states_; ++s) {
+      const uint32_t offset = States(s);
+      if (offset < last) return "Read: Compressed states are out of order.";
+      last = offset;
+    }
   }
 
   const int64_t num_packed = int64_t{num_elements_} - num_plain_elements_;

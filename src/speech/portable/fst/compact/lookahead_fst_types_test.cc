@@ -301,9 +301,16 @@ TEST(CompressedStoreTest, KeepsTheFirstStatesPlain) {
 
   out.str("");
   fst.Write(out, fst::FstWriteOptions());
-  const auto read = ReadFst(TemporaryFile(out.str()).path(), true);
+  std::string file = out.str();
+  const auto read = ReadFst(TemporaryFile(file).path(), true);
   ASSERT_NE(read, nullptr);
   EXPECT_TRUE(fst::Equal(source, *read));
+
+  // An offset that is larger than the next one.
+  const size_t counts = file.find(std::string(reinterpret_cast<char*>(start), sizeof start));
+  ASSERT_NE(counts, std::string::npos);
+  file[(counts + sizeof start + 15) / 16 * 16 + 4 * 10 + 2] = 1;
+  EXPECT_EQ(ReadFst(TemporaryFile(file).path(), true), nullptr);
 }
 
 // One arc beside a sound one; the error shows as a property of the result.
