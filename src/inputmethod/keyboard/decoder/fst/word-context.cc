@@ -258,9 +258,10 @@ class BiseSubwordContext::LatticeBuilder {
     if (characters.count() == 0) return;
     // Only the first word may stand for its lower-case form.
     const std::string lower = is_first ? context_.caser_->ToLower(word) : word;
+    const bool is_lower = lower == word;
     const Characters lower_characters(lower);
     const auto lower_span = [&](int begin, int end) {
-      if (lower == word) return std::string();
+      if (is_lower) return std::string();
       std::string span;
       if (lower_characters.count() == characters.count()) span = lower_characters.Span(begin, end);
       return span.empty() ? context_.caser_->ToLower(characters.Span(begin, end)) : span;

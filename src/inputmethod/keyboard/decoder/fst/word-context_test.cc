@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <chrono>
 #include <memory>
 #include <string>
 #include <vector>
@@ -140,6 +141,13 @@ TEST_F(BiseSubwordContextTest, CutsWordsInTheLikeliestWay) {
   context->SetText("ab");
   EXPECT_EQ(context->lattice().NumStates(), 3);
   EXPECT_EQ(::fst::CountArcs(context->lattice()), 2u);
+}
+
+TEST_F(BiseSubwordContextTest, TakesLongWords) {
+  const auto context = Make(BiseSubwordContext::Mode::kContext);
+  const auto start = std::chrono::steady_clock::now();
+  context->SetText(std::string(100000, 'b'));
+  EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(15));
 }
 
 TEST_F(BiseSubwordContextTest, IsStrictForSegmenters) {

@@ -6,6 +6,7 @@
 #include <array>
 #include <cstdint>
 #include <istream>
+#include <limits>
 #include <memory>
 #include <ostream>
 #include <string>
@@ -52,7 +53,7 @@ class ShrunkArrayFstData {
     for (ShrunkDataAndReader& column : data->columns_) {
       if (!column.Read(stream, options, /*aligned=*/true)) return nullptr;
     }
-    if (data->num_states_ < 0 || !data->columns_[kOffset].Holds(data->num_states_ + 1)) {
+    if (!data->HasStatesInOrder()) {
       LOG(ERROR) << "ShrunkArrayFstData::Read: Read failed: " << options.source;
       return nullptr;
     }
@@ -94,6 +95,21 @@ class ShrunkArrayFstData {
 
  private:
   ShrunkArrayFstData() = default;
+
+  // A state that ended before it begins would have billions of arcs.
+  bool HasStatesInOrder() const {
+    constexpr int64_t kMaxStates = std::numeric_limits<int32_t>::max();
+    if (num_states_ < 0 || num_states_ >= kMaxStates || !columns_[kOffset].Holds(num_states_ + 1)) {
+      return false;
+    }
+    uint32_t last = 0;
+    for (int64_t s = 0; s <= num_states_; ++s) {
+      const uint32_t offset = States(s);
+      if (offset < last) return false;
+      last = offset;
+    }
+    return true;
+  }
 
   template <typename Field>
   static Element MakeElement(const Field& field) {
