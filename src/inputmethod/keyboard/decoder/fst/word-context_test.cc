@@ -144,9 +144,10 @@ TEST_F(BiseSubwordContextTest, CutsWordsInTheLikeliestWay) {
 }
 
 TEST_F(BiseSubwordContextTest, TakesLongWords) {
+  params_.set_bise_context_window(4);
   const auto context = Make(BiseSubwordContext::Mode::kContext);
   const auto start = std::chrono::steady_clock::now();
-  context->SetText(std::string(100000, 'b'));
+  context->SetText(std::string(500000, 'b'));
   EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(15));
 }
 
