@@ -9,6 +9,7 @@
 
 #include "base/logging.h"
 #include "inputmethod/keyboard/decoder/fst/proto/fst-model-params.pb.h"
+#include "speech/decoder2/contrib/keyboard/keyboard_fst_decoder_params.pb.h"
 #include "testing/keyboard-model.h"
 
 namespace fixtures {
@@ -42,8 +43,16 @@ FstModelParams LargeModelParams() {
   FstModelParams params = SmallModelParams();
   params.mutable_search_params()->set_local_beam(17);
   params.mutable_search_params()->set_lattice_beam(17);
-  params.mutable_bikey_model_params()->set_spatial_score_scale(2);
-  params.mutable_bikey_model_params()->set_pair_cost(12);
+  auto* const keyboard_params = params.mutable_search_params()->MutableExtension(
+      speech_decoder::keyboard::KeyboardFstDecoderParams::id);
+  keyboard_params->set_reset_omission_states(true);
+  keyboard_params->set_enable_first_key_omission(true);
+  auto* const bikey_params = params.mutable_bikey_model_params();
+  bikey_params->set_spatial_score_scale(2.5);
+  bikey_params->set_max_key_cost(7);
+  bikey_params->set_transposition_cost(4);
+  bikey_params->set_omission_cost(6);
+  bikey_params->set_pair_cost(20);
   return params;
 }
 

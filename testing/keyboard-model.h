@@ -60,9 +60,9 @@ KeyboardModel BuildKeyboardModel(const std::vector<WordCount>& words,
 // The parameters of the fixture's models.
 keyboard::decoder::fst::FstModelParams SmallModelParams();
 
-// Those of models with the vocabulary of a language. The beam is one that keeps typing quick. Other
-// keys cost more than by default: with so many words, a slip of another kind would else be taken
-// for some other word typed on neighbour keys.
+// Those of models with the vocabulary of a language. The beam is one that keeps typing quick. The
+// kinds of slips cost about the same: with so many words, the dearest kind would else always be
+// taken for another word with a slip of the cheapest.
 keyboard::decoder::fst::FstModelParams LargeModelParams();
 
 // Writes a model directory as the engine loads it, and makes the directory if need be. What an
