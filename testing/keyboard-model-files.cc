@@ -52,7 +52,7 @@ FstModelParams LargeModelParams() {
   bikey_params->set_max_key_cost(7);
   bikey_params->set_transposition_cost(4);
   bikey_params->set_omission_cost(6);
-  bikey_params->set_pair_cost(20);
+  bikey_params->set_pair_cost(12);
   return params;
 }
 
