@@ -4,11 +4,11 @@
 #include <memory>
 #include <string_view>
 
-#include "inputmethod/keyboard/decoder/fst/char-to-word-fst.h"
-#include "inputmethod/keyboard/decoder/fst/fst-decoder-hypothesis.h"
-#include "inputmethod/keyboard/decoder/fst/fst-model.h"
+#include "inputmethod/keyboard/decoder/fst/context/word-context.h"
 #include "inputmethod/keyboard/decoder/fst/latency-adapting-decoder.h"
-#include "inputmethod/keyboard/decoder/fst/word-context.h"
+#include "inputmethod/keyboard/decoder/fst/model/fst-model.h"
+#include "inputmethod/keyboard/decoder/fst/result/fst-decoder-hypothesis.h"
+#include "inputmethod/keyboard/decoder/fst/words/char-to-word-fst.h"
 #include "inputmethod/keyboard/decoder/proto/touch-points.pb.h"
 #include "inputmethod/keyboard/spatial_model/spatial-model.h"
 #include "speech/decoder2/fst_search_params.pb.h"

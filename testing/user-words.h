@@ -8,7 +8,7 @@
 #include <utility>
 #include <vector>
 
-#include "inputmethod/keyboard/decoder/fst/keyboard-weight-combiner.h"
+#include "inputmethod/keyboard/decoder/fst/rescoring/keyboard-weight-combiner.h"
 #include "speech/decoder2/contrib/keyboard/rescoring_model.h"
 #include "speech/decoder2/rescoring/rescoring_lm_params.pb.h"
 

@@ -11,9 +11,9 @@
 #include <string_view>
 #include <vector>
 
-#include "inputmethod/keyboard/decoder/fst/fst-decoder-result-interface.h"
-#include "inputmethod/keyboard/decoder/fst/multi-word-predictor-interface.h"
-#include "inputmethod/keyboard/decoder/fst/word-context-interface.h"
+#include "inputmethod/keyboard/decoder/fst/context/word-context-interface.h"
+#include "inputmethod/keyboard/decoder/fst/prediction/multi-word-predictor-interface.h"
+#include "inputmethod/keyboard/decoder/fst/result/fst-decoder-result-interface.h"
 #include "speech/decoder2/contrib/keyboard/rescoring_model.h"
 #include "speech/decoder2/contrib/keyboard/word_completion_interface.h"
 

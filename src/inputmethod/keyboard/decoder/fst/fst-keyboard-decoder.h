@@ -10,14 +10,14 @@
 #include <string_view>
 #include <vector>
 
-#include "inputmethod/keyboard/decoder/fst/char-to-word-fst.h"
 #include "inputmethod/keyboard/decoder/fst/fst-keyboard-decoder-interface.h"
-#include "inputmethod/keyboard/decoder/fst/fst-model.h"
-#include "inputmethod/keyboard/decoder/fst/literal-symbols.h"
-#include "inputmethod/keyboard/decoder/fst/partial-selection-generator-interface.h"
-#include "inputmethod/keyboard/decoder/fst/result-transform.h"
-#include "inputmethod/keyboard/decoder/fst/result-word-generator.h"
+#include "inputmethod/keyboard/decoder/fst/model/fst-model.h"
+#include "inputmethod/keyboard/decoder/fst/result/partial-selection-generator-interface.h"
+#include "inputmethod/keyboard/decoder/fst/result/result-transform.h"
+#include "inputmethod/keyboard/decoder/fst/result/result-word-generator.h"
 #include "inputmethod/keyboard/decoder/fst/unigram-updater.h"
+#include "inputmethod/keyboard/decoder/fst/words/char-to-word-fst.h"
+#include "inputmethod/keyboard/decoder/fst/words/literal-symbols.h"
 #include "inputmethod/keyboard/spatial_model/spatial-model.h"
 #include "speech/decoder2/contrib/keyboard/composite_lm.h"
 #include "speech/decoder2/contrib/keyboard/keyboard_decoder.h"

@@ -16,11 +16,6 @@ constexpr int kDecodesAfterChange = 4;
 
 }  // namespace
 
-bool LatencyAdaptingDecoder::AreValid(const LatencyAdaptationParams& params) {
-  return !params.enabled() || (params.min_beam_size() <= params.max_beam_size() &&
-                               params.smoothing_factor() >= 0 && params.smoothing_factor() <= 1);
-}
-
 LatencyAdaptingDecoder::LatencyAdaptingDecoder(std::unique_ptr<FstKeyboardDecoderInterface> decoder,
                                                const speech_decoder::FstSearchParams& search_params,
                                                const LatencyAdaptationParams& params, Clock clock)

@@ -23,10 +23,8 @@ class LatencyAdaptingDecoder : public FstKeyboardDecoderInterface {
   // Nanoseconds from any time on.
   using Clock = std::function<int64_t()>;
 
-  // What a decoder can be made with. Anything will do while adaptation is off.
-  static bool AreValid(const LatencyAdaptationParams& params);
-
-  // `search_params` are those that the decoder was made with.
+  // `search_params` are those that the decoder was made with. Of `params`,
+  // `AreValidLatencyAdaptationParams` must hold.
   LatencyAdaptingDecoder(std::unique_ptr<FstKeyboardDecoderInterface> decoder,
                          const speech_decoder::FstSearchParams& search_params,
                          const LatencyAdaptationParams& params, Clock clock = CycleClockNow);

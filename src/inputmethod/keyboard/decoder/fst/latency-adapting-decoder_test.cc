@@ -99,18 +99,6 @@ TEST(LatencyAdaptingDecoderTest, KeepsTheLatencyBetweenItsBounds) {
   EXPECT_EQ(decode(30, true), 17);
 }
 
-TEST(LatencyAdaptingDecoderTest, TellsValidParameters) {
-  LatencyAdaptationParams params;
-  params.set_min_beam_size(20);
-  EXPECT_TRUE(LatencyAdaptingDecoder::AreValid(params));
-  params.set_enabled(true);
-  EXPECT_FALSE(LatencyAdaptingDecoder::AreValid(params));
-  params.set_max_beam_size(20);
-  EXPECT_TRUE(LatencyAdaptingDecoder::AreValid(params));
-  params.set_smoothing_factor(1.5);
-  EXPECT_FALSE(LatencyAdaptingDecoder::AreValid(params));
-}
-
 // The rest of the word is found as by a decoder that had the new beam all along.
 TEST(LatencyAdaptingDecoderTest, ChangesTheBeamInTheMiddleOfAWord) {
   FstModelParams params = fixtures::SmallModelParams();

@@ -16,9 +16,6 @@ using speech_decoder::keyboard::kNumSpecialLabels;
 
 constexpr float kNearSpaceInKeyHeights = 1.8f;
 
-// The model keeps some arrays over all pairs of symbols.
-constexpr int64_t kMaxKeySymbols = 2048;
-
 // Caps every cost parameter, so that sums of them stay numbers.
 BikeyModelParams CapCosts(BikeyModelParams params) {
   using P = BikeyModelParams;
@@ -48,10 +45,6 @@ int32_t FindSilenceLabel(const ::fst::SymbolTable& key_symbols) {
 }
 
 }  // namespace
-
-bool BikeyModel::AreValidKeySymbols(const ::fst::SymbolTable& key_symbols) {
-  return key_symbols.Find("sil") > 0 && key_symbols.AvailableKey() <= kMaxKeySymbols;
-}
 
 BikeyModel::BikeyModel(const KeyboardLayout& layout, const BikeyModelParams& params,
                        const ::fst::SymbolTable& key_symbols)

@@ -30,10 +30,6 @@ namespace fst {
 // together. A frame is an array with the cost of every label, so that the search only looks up.
 class BikeyModel : public SpatialModel {
  public:
-  // Whether the key symbols of a model file can be used: they need "sil", the space between words,
-  // and a table over all pairs of them has to fit into memory.
-  static bool AreValidKeySymbols(const ::fst::SymbolTable& key_symbols);
-
   BikeyModel(const KeyboardLayout& layout, const BikeyModelParams& params,
              const ::fst::SymbolTable& key_symbols);
 

@@ -1,0 +1,499 @@
+#include "inputmethod/keyboard/decoder/fst/model/fst-model.h"
+
+#include <fst/util.h>
+
+#include <fstream>
+#include <iterator>
+#include <limits>
+
+#include "absl/strings/ascii.h"
+#include "absl/strings/str_cat.h"
+#include "base/logging.h"
+#include "inputmethod/keyboard/decoder/fst/model/lm-accumulator.h"
+#include "inputmethod/keyboard/decoder/fst/words/bise-symbols.h"
+#include "inputmethod/keyboard/decoder/fst/words/literal-symbols.h"
+#include "inputmethod/keyboard/decoder/fst/words/syllable-table.h"
+#include "inputmethod/keyboard/decoder/fst/words/weight-discounter.h"
+#include "inputmethod/keyboard/decoder/fst/words/word-filter.h"
+#include "inputmethod/keyboard/decoder/metrics/metrics-manager.h"
+#include "inputmethod/keyboard/lm/emoji/prefix-search-table.h"
+#include "speech/portable/fst/compact/compact_symbol_table.h"
+#include "speech/portable/fst/fst_file.h"
+#include "speech/portable/fst/read_region.h"
+#include "speech/portable/marisa/file_predicates.h"
+
+// A single model file:
+//
+//   uint32   magic number
+//   uint32   version
+//   uint64   flags, one for each section that is there
+//   ...      the sections, in the order of `Section`
+//   uint64   the size of everything before this
+//
+// Parameters and predictions are an int32 size and a message of that size.
+
+namespace keyboard {
+namespace decoder {
+namespace fst {
+namespace {
+
+using metrics::MetricsManager;
+using speech::CompactSymbolTable;
+
+constexpr uint32_t kMagicNumber = 0x07506F06;
+constexpr uint32_t kVersion = 2;
+
+enum Section : uint64_t {
+  kParams = 0x40,
+  kPredictions = 0x400,
+  kLexiconFst = 0x1,
+  kLmFst = 0x2,
+  kLiteralsFst = 0x4,
+  kResultTransformFst = 0x8,
+  kKeySymbols = 0x10,
+  kLmSymbols = 0x20,
+  kNeuralSpatialModel = 0x80,
+  kWordFilter = 0x100,
+  kNeuralCharPredictionModel = 0x200,
+  kEmojiTable = 0x800,
+  kWeightDiscounter = 0x1000,
+  kSyllableTable = 0x2000,
+  kBiseSymbols = 0x4000,
+  kNeuralCharLm = 0x8000,
+  kSupplementalLmFst = 0x10000,
+};
+constexpr uint64_t kNeuralSections =
+    kNeuralSpatialModel | kNeuralCharPredictionModel | kNeuralCharLm;
+
+// How a load went, as the host counts it.
+constexpr auto kModelLoadMetric = static_cast<metrics::MetricId>(9);
+enum ModelLoad : int32_t {
+  kCannotOpen = 3,
+  kInvalidHeader = 4,
+  kInvalidSection = 5,
+  kInvalidTrailer = 6,
+};
+
+bool FailLoad(ModelLoad failure) {
+  MetricsManager::GetInstance()->RecordIntegerHistogram(kModelLoadMetric, failure);
+  return false;
+}
+
+void LogUnreadable(const std::string& path, int64_t offset) {
+  LOG(ERROR) << "Can't read from file " << path << " offset " << offset;
+}
+
+::fst::FstWriteOptions WriteOptions(const std::string& path) {
+  return ::fst::FstWriteOptions(path, /*write_header=*/true, /*write_isymbols=*/false,
+                                /*write_osymbols=*/false, /*align=*/true);
+}
+
+std::unique_ptr<FstModel::StdFst> ReadFst(std::istream& stream, const std::string& path) {
+  const int64_t offset = stream.tellg();
+  std::unique_ptr<FstModel::StdFst> fst;
+  if (offset >= 0) fst = speech::ReadFst(stream, path, /*map=*/true);
+  if (fst == nullptr) LogUnreadable(path, offset);
+  return fst;
+}
+
+std::unique_ptr<WeightDiscounter> ReadWeightDiscounter(std::istream& stream,
+                                                       const std::string& path) {
+  const int64_t offset = stream.tellg();
+  auto discounter = WeightDiscounter::Read(stream, speech::ReadOptions(path, /*map=*/true));
+  if (discounter == nullptr) LogUnreadable(path, offset);
+  return discounter;
+}
+
+// Null after an ERROR line for no symbols, and for some that are no labels of an FST.
+std::unique_ptr<::fst::SymbolTable> CheckSymbols(::fst::SymbolTable* symbols,
+                                                 const std::string& path) {
+  std::unique_ptr<::fst::SymbolTable> checked(symbols);
+  if (symbols != nullptr && symbols->AvailableKey() <= std::numeric_limits<int32_t>::max()) {
+    return checked;
+  }
+  LOG(ERROR) << "Can't read SymbolTable from file " << path;
+  return nullptr;
+}
+
+std::unique_ptr<::fst::SymbolTable> ReadTextSymbols(const std::string& path) {
+  std::ifstream stream(path);
+  return CheckSymbols(stream ? ::fst::SymbolTable::ReadText(stream, path) : nullptr, path);
+}
+
+// The library allocates by the sizes that it finds.
+std::unique_ptr<::fst::SymbolTable> ReadBinarySymbols(std::istream& stream,
+                                                      const std::string& path) {
+  ::fst::FstHeader header;
+  header.SetFlags(::fst::FstHeader::HAS_ISYMBOLS);
+  speech::FstScanner scanner(stream);
+  const bool complete = scanner.SkipSymbols(header);
+  scanner.Rewind();
+  return CheckSymbols(complete ? ::fst::SymbolTable::Read(stream, path) : nullptr, path);
+}
+
+// What is there of a message is kept, even when the rest is not.
+bool ReadMessage(const std::string& path, google::protobuf::MessageLite* message) {
+  std::ifstream stream(path, std::ios::binary);
+  const std::string bytes{std::istreambuf_iterator<char>(stream), {}};
+  return stream.is_open() && !stream.bad() && message->ParseFromString(bytes);
+}
+
+bool ReadMessage(std::istream& stream, google::protobuf::MessageLite* message) {
+  int32_t size = -1;
+  ::fst::ReadType(stream, &size);
+  if (!stream || size < 0 || size > speech::BytesLeft(stream)) return false;
+  std::string bytes(size, '\0');
+  return stream.read(bytes.data(), size) && message->ParseFromString(bytes);
+}
+
+bool WriteMessage(const google::protobuf::MessageLite& message, std::ostream& stream) {
+  ::fst::WriteType(stream, message.SerializeAsString());
+  return static_cast<bool>(stream);
+}
+
+// Reads the header of a single model file.
+bool OpenModelFile(const std::string& path, std::ifstream* stream, uint64_t* flags) {
+  stream->open(path, std::ios::binary);
+  if (!*stream) {
+    LOG(ERROR) << "cannot open stream for path: " << path;
+    return FailLoad(kCannotOpen);
+  }
+  uint32_t magic = 0, version = 0;
+  ::fst::ReadType(*stream, &magic);
+  ::fst::ReadType(*stream, &version);
+  ::fst::ReadType(*stream, flags);
+  if (magic != kMagicNumber || version != kVersion || !*stream) {
+    LOG(ERROR) << "invalid file: path=" << path << " id=" << magic << " version=" << version;
+    return FailLoad(kInvalidHeader);
+  }
+  return true;
+}
+
+void UpdateLegacyParams(FstModelParams* params) {
+  const float penalty = params->bikey_model_params().lattice_literals_start_penalty();
+  if (penalty > 0 && !params->has_lattice_literals_start_penalty()) {
+    VLOG(2) << "Updating legacy lattice_literals_start_penalty: " << penalty;
+    params->set_lattice_literals_start_penalty(penalty * 0.5);
+    params->mutable_bikey_model_params()->set_lattice_literals_start_penalty(penalty * 0.5);
+  }
+  if (params->oov_word_characters().empty()) {
+    params->add_oov_word_characters("'");
+    params->add_oov_word_characters("-");
+  }
+}
+
+int32_t BisePrefixLength(const FstModelParams& params) { return params.bise_begin_prefix().size(); }
+
+std::unique_ptr<const BiseSymbols> MakeMissingBiseSymbols(const ::fst::SymbolTable* lm_symbols,
+                                                          const FstModelParams& params) {
+  if (params.lm_type() != BISE_LM || lm_symbols == nullptr ||
+      !BiseSymbols::HasValidPrefixes(params)) {
+    return nullptr;
+  }
+  LOG(WARNING) << "BiseSymbols was expected but is missing. Old model?";
+  return std::make_unique<const BiseSymbols>(lm_symbols, params);
+}
+
+bool IsFileNamePart(const std::string& text) {
+  for (const char c : text) {
+    if (!absl::ascii_isalnum(c) && c != '-' && c != '_') return false;
+  }
+  return true;
+}
+
+// Empty for a model without a language: all such models would share a file. The names come from the
+// model file and must not lead out of the directory.
+std::string AccumulatorPath(const std::string& cache_dir, const FstModelParams& params) {
+  const std::string& language = params.keyboard_language_params().language_code();
+  const std::string& variant = params.keyboard_language_params().language_variant();
+  if (language.empty() || !IsFileNamePart(language) || !IsFileNamePart(variant)) return "";
+  return absl::StrCat(cache_dir, "/", language, variant.empty() ? "" : "_", variant, ".",
+                      params.lm_content_version(), ".lm.acc");
+}
+
+}  // namespace
+
+FstModel::FstModel() = default;
+FstModel::~FstModel() = default;
+
+void FstModel::set_word_filter(std::unique_ptr<const WordFilter> filter) {
+  word_filter_ = std::move(filter);
+}
+void FstModel::set_weight_discounter(std::unique_ptr<const WeightDiscounter> discounter) {
+  weight_discounter_ = std::move(discounter);
+}
+void FstModel::set_syllable_table(std::unique_ptr<const SyllableTable> table) {
+  syllable_table_ = std::move(table);
+}
+void FstModel::set_bise_symbols(std::unique_ptr<const BiseSymbols> symbols) {
+  bise_symbols_ = std::move(symbols);
+}
+void FstModel::set_emoji_prefix_search_table(std::unique_ptr<const PrefixSearchTable> table) {
+  emoji_prefix_search_table_ = std::move(table);
+}
+
+void FstModel::ParamsLoaded() {
+  UpdateLegacyParams(&params_);
+  phrases_.clear();
+  for (const Phrase& phrase : params_.phrases()) {
+    phrases_.emplace(phrase.label().begin(), phrase.label().end());
+  }
+}
+
+void FstModel::SymbolsLoaded() {
+  if (key_symbols_ == nullptr || lm_symbols_ == nullptr) return;
+  literal_symbols_ = std::make_unique<const LiteralSymbols>(*key_symbols_, *lm_symbols_);
+}
+
+std::unique_ptr<FstModel> FstModel::LoadFromDirectory(const std::string& directory) {
+  auto model = std::make_unique<FstModel>();
+  const std::string prefix = directory + "/";
+  if (!model->ReadFiles(prefix) || !model->IsFit()) {
+    LOG(ERROR) << "Cannot load model from " << directory;
+    return nullptr;
+  }
+  // A file that came with the model serves whatever the parameters say.
+  const std::string sums = prefix + "lm.acc";
+  if (speech::FileExists(sums)) {
+    model->lm_accumulator_ = ReadAccumulatorFile(sums, *model->lm_fst());
+  }
+  if (model->lm_accumulator_ == nullptr) {
+    model->lm_accumulator_ = GetOrCreateAccumulator(sums, model->params_, model->lm_fst());
+  }
+  return model;
+}
+
+bool FstModel::ReadFiles(const std::string& prefix) {
+  const auto read_fst = [](const std::string& path) {
+    std::ifstream stream(path, std::ios::binary);
+    return ReadFst(stream, path);
+  };
+  // True for a file that does not exist.
+  const auto read_optional = [&prefix](const char* name, auto* member, const auto& read) {
+    const std::string path = prefix + name;
+    if (!speech::FileExists(path)) return true;
+    *member = read(path);
+    return *member != nullptr;
+  };
+
+  lexicon_fst_ = read_fst(prefix + "lexicon.fst");
+  if (lexicon_fst_ == nullptr) return false;
+  lm_fst_ = read_fst(prefix + "lm.fst");
+  if (lm_fst_ == nullptr ||
+      !read_optional("supplemental_lm.fst", &supplemental_lm_fst_, read_fst) ||
+      !read_optional("literals.fst", &literals_fst_, read_fst) ||
+      !read_optional("result_transform.fst", &result_transform_fst_, read_fst)) {
+    return false;
+  }
+
+  key_symbols_ = ReadTextSymbols(prefix + "keys.sym");
+  if (key_symbols_ == nullptr) return false;
+  const std::string compact_symbols = prefix + "lm.csym";
+  if (speech::FileExists(compact_symbols)) {
+    lm_symbols_ = CompactSymbolTable::Read(compact_symbols);
+    if (lm_symbols_ == nullptr) {
+      LOG(ERROR) << "Can't read CompactSymbolTable from file " << compact_symbols;
+    }
+  } else {
+    lm_symbols_ = ReadTextSymbols(prefix + "lm.sym");
+  }
+  if (lm_symbols_ == nullptr) return false;
+
+  const std::string params = prefix + "params.pb";
+  if (speech::FileExists(params) && !ReadMessage(params, &params_)) {
+    LOG(ERROR) << "Cannot read or parse model params from: " << params;
+  }
+  ParamsLoaded();
+  const std::string predictions = prefix + "predictor.pb";
+  if (speech::FileExists(predictions) && !ReadMessage(predictions, &precomputed_predictions_)) {
+    LOG(ERROR) << "Cannot read or parse predictor data from: " << predictions;
+  }
+
+  const auto read_discounter = [](const std::string& path) {
+    std::ifstream stream(path, std::ios::binary);
+    return ReadWeightDiscounter(stream, path);
+  };
+  const auto read_syllables = [this](const std::string& path) {
+    return SyllableTable::Read(path, /*map=*/true, params_.build_syllable_reverse_lookup(),
+                               lm_symbols());
+  };
+  const auto read_bise = [this](const std::string& path) {
+    std::ifstream stream(path, std::ios::binary);
+    return BiseSymbols::Read(lm_symbols(), BisePrefixLength(params_), stream, path);
+  };
+  const auto read_filter = [](const std::string& path) {
+    const auto symbols = ReadTextSymbols(path);
+    return symbols == nullptr ? nullptr : std::make_unique<const WordFilter>(*symbols);
+  };
+  if (!read_optional("emoji_prefix_search_table.bin", &emoji_prefix_search_table_,
+                     PrefixSearchTable::ReadFromFile) ||
+      !read_optional("lm.wd", &weight_discounter_, read_discounter) ||
+      !read_optional("syllables.bin", &syllable_table_, read_syllables) ||
+      !read_optional("bise.bin", &bise_symbols_, read_bise) ||
+      !read_optional("word_prefix_filter.sym", &word_filter_, read_filter)) {
+    return false;
+  }
+  if (bise_symbols_ == nullptr) bise_symbols_ = MakeMissingBiseSymbols(lm_symbols(), params_);
+  SymbolsLoaded();
+  return true;
+}
+
+std::unique_ptr<FstModel> FstModel::LoadFromFile(const std::string& path,
+                                                 const std::string& cache_dir) {
+  std::ifstream stream;
+  uint64_t flags = 0;
+  if (!OpenModelFile(path, &stream, &flags)) return nullptr;
+  auto model = std::make_unique<FstModel>();
+  if (!model->ReadSections(flags, stream, path)) {
+    LOG(ERROR) << "Cannot load model from " << path;
+    FailLoad(kInvalidSection);
+    return nullptr;
+  }
+  const int64_t position = stream.tellg();
+  int64_t size = -1;
+  ::fst::ReadType(stream, &size);
+  if (!stream || size != position) {
+    LOG(ERROR) << "File contains more data than LoadFromFile read from stream, file size is "
+               << size << " but final stream read was at " << position;
+    FailLoad(kInvalidTrailer);
+    return nullptr;
+  }
+  if (!model->IsFit()) {
+    LOG(ERROR) << "Cannot load model from " << path;
+    FailLoad(kInvalidSection);
+    return nullptr;
+  }
+  model->lm_accumulator_ = GetOrCreateAccumulator(AccumulatorPath(cache_dir, model->params_),
+                                                  model->params_, model->lm_fst());
+  model->SymbolsLoaded();
+  return model;
+}
+
+bool FstModel::ReadSections(uint64_t flags, std::istream& stream, const std::string& path) {
+  if ((flags & kNeuralSections) != 0) {
+    LOG(ERROR) << "Neural models are not supported: " << path << " flags " << flags;
+    return false;
+  }
+  // True for a section that the file does not have.
+  const auto read = [&](Section section, auto* member, const auto& read_section) {
+    if ((flags & section) == 0) return true;
+    *member = read_section(stream, path);
+    return *member != nullptr;
+  };
+  if ((flags & kParams) != 0) {
+    if (!ReadMessage(stream, &params_)) return false;
+    ParamsLoaded();
+  }
+  if ((flags & kPredictions) != 0 && !ReadMessage(stream, &precomputed_predictions_)) return false;
+  if (!read(kLexiconFst, &lexicon_fst_, ReadFst) || !read(kLmFst, &lm_fst_, ReadFst) ||
+      !read(kLiteralsFst, &literals_fst_, ReadFst) ||
+      !read(kResultTransformFst, &result_transform_fst_, ReadFst) ||
+      !read(kKeySymbols, &key_symbols_, ReadBinarySymbols)) {
+    return false;
+  }
+  const auto read_symbols = [](std::istream& in, const std::string& source) {
+    return CompactSymbolTable::Read(in, source);
+  };
+  const auto read_filter = [](std::istream& in, const std::string& source) {
+    return WordFilter::Read(in, /*memory_map=*/true, source);
+  };
+  const auto read_emoji = [](std::istream& in, const std::string&) {
+    return PrefixSearchTable::Read(in);
+  };
+  const auto read_syllables = [this](std::istream& in, const std::string& source) {
+    const int64_t offset = in.tellg();
+    auto table = SyllableTable::Read(in, source, /*map=*/true,
+                                     params_.build_syllable_reverse_lookup(), lm_symbols());
+    if (table == nullptr) LogUnreadable(source, offset);
+    return table;
+  };
+  const auto read_bise = [this](std::istream& in, const std::string& source) {
+    return lm_symbols_ == nullptr
+               ? nullptr
+               : BiseSymbols::Read(lm_symbols(), BisePrefixLength(params_), in, source);
+  };
+  if (!read(kLmSymbols, &lm_symbols_, read_symbols) ||
+      !read(kWordFilter, &word_filter_, read_filter) ||
+      !read(kEmojiTable, &emoji_prefix_search_table_, read_emoji) ||
+      !read(kWeightDiscounter, &weight_discounter_, ReadWeightDiscounter) ||
+      !read(kSyllableTable, &syllable_table_, read_syllables) ||
+      !read(kBiseSymbols, &bise_symbols_, read_bise)) {
+    return false;
+  }
+  if (bise_symbols_ == nullptr) bise_symbols_ = MakeMissingBiseSymbols(lm_symbols(), params_);
+  return read(kSupplementalLmFst, &supplemental_lm_fst_, ReadFst);
+}
+
+uint64_t FstModel::SectionFlags() const {
+  uint64_t flags = kParams | kPredictions;
+  const auto add = [&flags](Section section, const auto& member) {
+    if (member != nullptr) flags |= section;
+  };
+  add(kLexiconFst, lexicon_fst_);
+  add(kLmFst, lm_fst_);
+  add(kLiteralsFst, literals_fst_);
+  add(kResultTransformFst, result_transform_fst_);
+  add(kKeySymbols, key_symbols_);
+  add(kLmSymbols, lm_symbols_);
+  add(kWordFilter, word_filter_);
+  add(kEmojiTable, emoji_prefix_search_table_);
+  add(kWeightDiscounter, weight_discounter_);
+  add(kSyllableTable, syllable_table_);
+  add(kBiseSymbols, bise_symbols_);
+  add(kSupplementalLmFst, supplemental_lm_fst_);
+  return flags;
+}
+
+bool FstModel::Write(const std::string& path) const {
+  std::ofstream stream(path, std::ios::binary);
+  if (!stream) {
+    LOG(ERROR) << "cannot open " << path;
+    return false;
+  }
+  ::fst::WriteType(stream, kMagicNumber);
+  ::fst::WriteType(stream, kVersion);
+  ::fst::WriteType(stream, SectionFlags());
+  if (!WriteSections(stream, path)) return false;
+  ::fst::WriteType(stream, static_cast<int64_t>(stream.tellp()));
+  stream.close();
+  return static_cast<bool>(stream);
+}
+
+bool FstModel::WriteSections(std::ostream& stream, const std::string& path) const {
+  const auto write_fst = [&](const std::unique_ptr<const StdFst>& fst) {
+    return fst == nullptr || fst->Write(stream, WriteOptions(path));
+  };
+  const auto write = [&stream](const auto& member) {
+    return member == nullptr || member->Write(stream);
+  };
+  return WriteMessage(params_, stream) && WriteMessage(precomputed_predictions_, stream) &&
+         write_fst(lexicon_fst_) && write_fst(lm_fst_) && write_fst(literals_fst_) &&
+         write_fst(result_transform_fst_) && write(key_symbols_) &&
+         (lm_symbols_ == nullptr || CompactSymbolTable(*lm_symbols_).Write(stream)) &&
+         write(word_filter_) &&
+         (emoji_prefix_search_table_ == nullptr ||
+          ::keyboard::lm::emoji::Write(*emoji_prefix_search_table_, stream)) &&
+         (weight_discounter_ == nullptr || weight_discounter_->Write(stream, WriteOptions(path))) &&
+         write(syllable_table_) && write(bise_symbols_) && write_fst(supplemental_lm_fst_);
+}
+
+bool ReadModelParams(const std::string& path, FstModelParams* params) {
+  CHECK(params != nullptr);
+  std::ifstream stream;
+  uint64_t flags = 0;
+  return OpenModelFile(path, &stream, &flags) && (flags & kParams) != 0 &&
+         ReadMessage(stream, params);
+}
+
+int64_t GetLmContentVersion(const std::string& path) {
+  FstModelParams params;
+  const bool read = speech::IsDirectory(path) ? ReadMessage(path + "/params.pb", &params)
+                                              : ReadModelParams(path, &params);
+  if (!read) return -1;
+  return params.has_lm_content_version() ? params.lm_content_version()
+                                         : params.louds_lm_params().content_version();
+}
+
+}  // namespace fst
+}  // namespace decoder
+}  // namespace keyboard
