@@ -153,7 +153,7 @@ TEST(RescoredLatticeTest, HoldsTheBestPathsOfAll) {
     int num_paths;  // that the lattice is sure to hold
   } kCases[] = {
       {"history lattice", FstSearchParams::RESCORED_WORD_LATTICE, true, kNoWord, 20},
-      {"history lattice, unknown words", FstSearchParams::RESCORED_WORD_LATTICE, true, 2, 1},
+      {"history lattice, unknown words", FstSearchParams::RESCORED_WORD_LATTICE, true, 2, 20},
       {"history lattice, not rescored", FstSearchParams::RESCORED_WORD_LATTICE, false, kNoWord, 20},
       {"token sets", FstSearchParams::WORD_TOKEN_LATTICE, true, kNoWord, 20},
       {"token sets, unknown words", FstSearchParams::WORD_TOKEN_LATTICE, true, 2, 20},
@@ -252,6 +252,27 @@ TEST(RescoredLatticeTest, CollectionsSpareSharedHistories) {
   backtrace.MarkActive(omitted_letter);
   backtrace.Sweep(backtrace.lattice_beam());
   EXPECT_EQ(backtrace.Extend(omitted_letter, nullptr, kFirstKey, 7, 0, 5, 3)->cost, 5);
+}
+
+// A one-letter word whose key was left out leads back to where it began.
+TEST(RescoredLatticeTest, WordsThatGoInACircleAddNothing) {
+  RescoredWordLatticeBacktrace backtrace(/*rescoring=*/nullptr);
+  FstSearchParams params;
+  params.set_num_word_tokens(20);
+  backtrace.Initialize(params);
+  Trace* const start = backtrace.StartTrace(0);
+  start->cost = 0;
+  Trace* const word = backtrace.Extend(start, nullptr, kFirstKey, 5, 0, 1, 1);
+  backtrace.Extend(start, word, kFirstKey, 6, 0, 2, 1);
+  Trace* const omitted_key = backtrace.Extend(word, nullptr, kFirstKey, 0, 0, 3, 1);
+  EXPECT_EQ(backtrace.Extend(omitted_key, word, 0, 7, 0, 4, 1), word);
+
+  fixtures::Lattice lattice;
+  ASSERT_TRUE(backtrace.CreateLattice({word}, &lattice));
+  const std::vector<Path> paths = BestPaths(lattice, 10);
+  ASSERT_EQ(paths.size(), 2);
+  EXPECT_EQ(paths[0].words, std::vector<int>{5});
+  EXPECT_EQ(paths[1].words, std::vector<int>{6});
 }
 
 // Each state of the graph is one of the lexicon.

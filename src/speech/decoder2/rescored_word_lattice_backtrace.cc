@@ -29,7 +29,7 @@ void RescoredWordLatticeBacktrace::Initialize(const FstSearchParams& params) {
 Trace* RescoredWordLatticeBacktrace::StartTrace(int32_t /*state*/) {
   RescoredTrace* const trace = traces_.New(0);
   const int32_t lm_state = rescoring_ == nullptr ? 0 : rescoring_->lm()->ContextState();
-  trace->histories.push_back({construction_->AddState(0, {}), lm_state, 0});
+  trace->histories.push_back({construction_->AddState(0, {}), 0, lm_state, 0});
   return trace;
 }
 
@@ -43,6 +43,7 @@ Trace* RescoredWordLatticeBacktrace::Extend(Trace* prev, Trace* existing, int32_
 
   RescoredTrace* const source = from->HasLatticeStates() ? from : from->predecessor;
   CHECK(source->HasLatticeStates());
+  if (trace == source) return trace;  // a circle of several steps, all but the last without words
   const LatticeCosts step_costs = {cost - prev->cost, arc_weight};
   const Step step = {ilabel, olabel, from->since_predecessor + step_costs};
 
@@ -94,44 +95,42 @@ void RescoredWordLatticeBacktrace::GiveOwnHistories(RescoredTrace* trace) {
 void RescoredWordLatticeBacktrace::TakeStep(const History& from, const Step& step,
                                             RescoredTrace* trace) {
   LatticeCosts costs = from.state->costs + step.costs;
-  History next = {nullptr, from.lm_state, from.word_graph_cost + step.costs.graph};
-  if (step.olabel != 0) next = Rescore(from, step, &costs);
-
-  History* const place = FindPlace(next.lm_state, costs, trace);
-  if (place == nullptr) return;
-  if (place->state == nullptr || place->lm_state != next.lm_state) {
-    place->state = construction_->AddState(trace->frame, costs);
+  History next = {nullptr, from.words, from.lm_state, from.word_graph_cost + step.costs.graph};
+  if (step.olabel != 0) {
+    next.words = from.words * 0x9E3779B97F4A7C15u + step.olabel;
+    next.lm_state = Rescore(from, step, &costs);
+    next.word_graph_cost = 0;
   }
-  place->state->costs = costs;
-  place->lm_state = next.lm_state;
-  place->word_graph_cost = next.word_graph_cost;
-  construction_->AddArc(step.ilabel, step.olabel, costs - from.state->costs, place->state,
+
+  History* const place = FindPlace(next.words, costs, trace);
+  if (place == nullptr) return;
+  const bool is_known = place->state != nullptr && place->words == next.words;
+  next.state = is_known ? place->state : construction_->AddState(trace->frame, costs);
+  next.state->costs = costs;
+  construction_->AddArc(step.ilabel, step.olabel, costs - from.state->costs, next.state,
                         from.state);
+  *place = next;
 }
 
-RescoredWordLatticeBacktrace::History RescoredWordLatticeBacktrace::Rescore(
-    const History& from, const Step& step, LatticeCosts* costs) const {
-  if (rescoring_ == nullptr) {
-    // Without a model the words themselves tell histories apart, or only one would ever stay.
-    const uint32_t key = static_cast<uint32_t>(from.lm_state) * 0x9E3779B1u + step.olabel;
-    return {nullptr, static_cast<int32_t>(key), 0};
-  }
+int32_t RescoredWordLatticeBacktrace::Rescore(const History& from, const Step& step,
+                                              LatticeCosts* costs) const {
+  if (rescoring_ == nullptr) return 0;
   // The graph may have charged a part of the word on the way to its label.
   const float found_cost = from.word_graph_cost + step.costs.graph;
   float graph_cost = found_cost;
   int32_t next_state;
   if (!rescoring_->Rescore(from.lm_state, step.olabel, &graph_cost, &next_state)) {
-    return {nullptr, rescoring_->lm()->InitialState(), 0};
+    return rescoring_->lm()->InitialState();
   }
   *costs = *costs + LatticeCosts{graph_cost - found_cost, graph_cost - found_cost};
-  return {nullptr, next_state, 0};
+  return next_state;
 }
 
 RescoredWordLatticeBacktrace::History* RescoredWordLatticeBacktrace::FindPlace(
-    int32_t lm_state, const LatticeCosts& costs, RescoredTrace* trace) {
+    uint64_t words, const LatticeCosts& costs, RescoredTrace* trace) {
   Histories& histories = trace->histories;
   auto place = std::find_if(histories.begin(), histories.end(),
-                            [&](const History& h) { return h.lm_state == lm_state; });
+                            [&](const History& h) { return h.words == words; });
   if (place == histories.end()) {
     if (histories.size() < num_word_tokens_) return &histories.emplace_back();
     place = std::max_element(histories.begin(), histories.end(),

@@ -17,11 +17,13 @@ struct ProspectiveSet;
 class RescoringComponents;
 
 // Keeps a word lattice in which a language model has weighed every word once more. The best few
-// histories of a token stay, one for each state of that model.
+// histories of a token stay. They are told apart by their words: all that the model knows nothing
+// of end in one of its states, and only one of them would ever stay.
 class RescoredWordLatticeBacktrace final : public Backtrace {
  public:
   struct History {
     WordLatticeState* state;  // in the lattice; its costs are those of the history
+    uint64_t words;           // a hash of them
     int32_t lm_state;
     float word_graph_cost;  // what the word that has begun has cost so far
   };
@@ -66,10 +68,10 @@ class RescoredWordLatticeBacktrace final : public Backtrace {
 
   // Leads a history on to a place, unless others there are better.
   void TakeStep(const History& from, const Step& step, RescoredTrace* trace);
-  // Weighs the word of a step; the result tells the model's next state and the costs.
-  History Rescore(const History& from, const Step& step, LatticeCosts* costs) const;
-  // The place of a history with this model state and cost; null when there is none.
-  History* FindPlace(int32_t lm_state, const LatticeCosts& costs, RescoredTrace* trace);
+  // Weighs the word of a step anew and answers the model's next state.
+  int32_t Rescore(const History& from, const Step& step, LatticeCosts* costs) const;
+  // The place of a history with these words and this cost; null when there is none.
+  History* FindPlace(uint64_t words, const LatticeCosts& costs, RescoredTrace* trace);
 
   const RescoringComponents* const rescoring_;
   size_t num_word_tokens_ = 1;
