@@ -1,0 +1,119 @@
+#ifndef INPUTMETHOD_KEYBOARD_DECODER_RUNTIME5_CANDIDATES_CANDIDATE_ALIGNMENT_H_
+#define INPUTMETHOD_KEYBOARD_DECODER_RUNTIME5_CANDIDATES_CANDIDATE_ALIGNMENT_H_
+
+#include <array>
+#include <string_view>
+
+#include "inputmethod/keyboard/decoder/proto/keyboard-decoder.pb.h"
+
+namespace keyboard {
+namespace decoder {
+
+// How a candidate's text lines up with the input.
+//
+// The alignment is a flat row of entries, each a kind and a count. kBoundary entries part it into
+// pieces: a word with what is said about it, or what stands between two words. One or more pieces
+// make a span group, the text that replaces one or more whole spans; its last piece says how many.
+// "how are", which covers the spans "hwo", " " and "aer", is
+//
+//     text 3, word 1, spans 1, end 1 | text 1, word 0, spans 1, end 1 | text 3, word 1, spans 1,
+//     end 1
+//
+// and as the answer to the single span "howare"
+//
+//     text 3, word 1 | text 1, word 0 | text 3, word 1, spans 1, end 1
+//
+// A group that covers no span is a separator that the input lacks. A count of 0 says that a piece
+// is no word, or not typed as it stands.
+namespace alignment {
+using Kind = DecodedCandidate::AlignmentEntry::Kind;
+inline constexpr Kind kBoundary = DecodedCandidate::AlignmentEntry::ALIGNMENT_0;
+inline constexpr Kind kText = DecodedCandidate::AlignmentEntry::ALIGNMENT_1;  // in bytes
+inline constexpr Kind kWord = DecodedCandidate::AlignmentEntry::ALIGNMENT_2;
+inline constexpr Kind kEnd = DecodedCandidate::AlignmentEntry::ALIGNMENT_3;  // of a span group
+inline constexpr Kind kSpans = DecodedCandidate::AlignmentEntry::ALIGNMENT_4;
+inline constexpr Kind kLiteral = DecodedCandidate::AlignmentEntry::ALIGNMENT_5;  // typed as it is
+}  // namespace alignment
+
+// Makes a candidate piece by piece.
+class CandidateAlignmentBuilder {
+ public:
+  void AddText(std::string_view text);
+  // Ends a piece; does nothing at the start or after another one.
+  void AddBoundary();
+  void MarkWord(int words) { AddEntry(alignment::kWord, words); }
+  void MarkLiteral(int words) { AddEntry(alignment::kLiteral, words); }
+  // Ends a span group.
+  void EndGroup(int spans);
+
+  // Text and alignment, and whatever else was set in `candidate()`. The builder is used up.
+  DecodedCandidate Finish();
+
+  DecodedCandidate* candidate() { return &candidate_; }
+
+ private:
+  void AddEntry(alignment::Kind kind, int count);
+
+  DecodedCandidate candidate_;
+};
+
+// Walks over the units of a candidate, in either direction:
+//
+//     for (CandidateAlignmentIterator it(candidate, alignment::kEnd); !it.done(); it.Next())
+//
+// A unit is the pieces up to and including one that has an entry of the given kind; pieces after
+// the last of them are a unit, too. So units of kWord are words, each with the separator before it
+// left apart, and units of kEnd are span groups. A candidate without alignment has no units.
+//
+// The candidate must outlive the iterator and stay as it is.
+class CandidateAlignmentIterator {
+ public:
+  enum Direction { kForward, kBackward };
+
+  CandidateAlignmentIterator(const DecodedCandidate& candidate, alignment::Kind unit,
+                             Direction direction = kForward);
+
+  bool done() const { return begin_ == end_; }
+  void Next();
+
+  std::string_view text() const;
+  // The sum over the entries of one kind in the unit.
+  int count(alignment::Kind kind) const { return counts_[kind]; }
+  // The same over all that comes before the unit in the text.
+  int count_before(alignment::Kind kind) const { return counts_before_[kind]; }
+  int words() const { return count(alignment::kWord); }
+  int spans() const { return count(alignment::kSpans); }
+  // The unit is a span group with one word for one span.
+  bool IsSingleWord() const;
+
+  // These give `slice` the text and the alignment of a part of the candidate and leave its other
+  // fields alone. It may be the candidate itself, which ends the walk.
+  void SliceBefore(DecodedCandidate* slice) const;
+  void SliceUnit(DecodedCandidate* slice) const;
+  void SliceFromUnit(DecodedCandidate* slice) const;
+
+ private:
+  using Counts = std::array<int, DecodedCandidate::AlignmentEntry::Kind_ARRAYSIZE>;
+
+  int PieceEnd(int begin) const;
+  int PieceBegin(int end) const;
+  bool HasUnitEntry(int begin, int end) const;
+  void ReadForward();
+  void ReadBackward();
+  Counts Sum(int begin, int end) const;
+  void Slice(int begin, int end, std::string_view text, DecodedCandidate* slice) const;
+
+  const DecodedCandidate& candidate_;
+  const alignment::Kind unit_;
+  const Direction direction_;
+  // The entries of the unit, with the boundary that ends it.
+  int begin_ = 0;
+  int end_ = 0;
+  Counts counts_{};
+  Counts counts_before_{};
+};
+
+}  // namespace decoder
+}  // namespace keyboard
+
+#endif  // INPUTMETHOD_KEYBOARD_DECODER_RUNTIME5_CANDIDATES_CANDIDATE_ALIGNMENT_H_
