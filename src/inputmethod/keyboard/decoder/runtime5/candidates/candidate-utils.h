@@ -1,0 +1,86 @@
+#ifndef INPUTMETHOD_KEYBOARD_DECODER_RUNTIME5_CANDIDATES_CANDIDATE_UTILS_H_
+#define INPUTMETHOD_KEYBOARD_DECODER_RUNTIME5_CANDIDATES_CANDIDATE_UTILS_H_
+
+#include <cstdint>
+#include <functional>
+#include <map>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "absl/types/span.h"
+#include "inputmethod/keyboard/decoder/proto/keyboard-decoder.pb.h"
+
+namespace keyboard {
+namespace decoder {
+namespace fst {
+struct FstDecoderHypothesis;
+}
+
+// Questions to candidates and small changes of them. What a candidate covers is told by its
+// alignment, see candidate-alignment.h: a span group is one unit over some spans of the input, a
+// word is a piece of text that the decoder produced.
+
+struct CandidatePosition {
+  int span = 0;
+  int candidate = 0;
+};
+
+// Searches the composing region, or with `all_spans` all up to its end; the last span with such a
+// candidate wins.
+std::optional<CandidatePosition> FindCandidateById(const InputContext& context, int candidate_id,
+                                                   bool all_spans);
+
+// The composing region as a candidate that says what is there already.
+DecodedCandidate CandidateFromComposingSpans(const InputContext& context);
+
+// Alignment
+
+// Makes a candidate without alignment one word over one span; false when it has one.
+bool RebuildAlignment(DecodedCandidate* candidate);
+// It has two span groups or more.
+bool IsMultiWordCandidate(const DecodedCandidate& candidate);
+// One of its span groups covers several spans.
+bool HasMultiSpanGroup(const DecodedCandidate& candidate);
+// Cuts the candidate at the front, so that it has `count` span groups at most.
+void KeepLastSpanGroups(int count, DecodedCandidate* candidate);
+// Makes the whole candidate cover one span.
+void NormalizeSpanMarks(DecodedCandidate* candidate);
+
+// Texts. Views point into the candidate.
+
+// The words, or the whole text when there is no alignment.
+std::vector<std::string_view> GetCandidateWords(const DecodedCandidate& candidate);
+// The same words as views into `joined`, which gets them with the separator in between.
+std::vector<std::string_view> JoinCandidateWords(const DecodedCandidate& candidate,
+                                                 std::string_view separator, std::string* joined);
+// The words at the end that are kept as they were typed.
+std::string_view CandidateLiteral(const DecodedCandidate& candidate);
+// Removes the candidates that end in such words, but in fewer than `min_length` characters of them.
+void EraseShortLiteralCandidates(int min_length, std::vector<DecodedCandidate>* candidates);
+
+// Scores
+
+// `reasons` are bits for `score_adjustment_bits`.
+void AddScores(float lm_score, float spatial_score, int64_t reasons, DecodedCandidate* candidate);
+// NaN becomes minus infinity. Answers whether there was one, or for how many candidates.
+bool ReplaceNanScores(DecodedCandidate* candidate);
+int ReplaceNanScores(absl::Span<DecodedCandidate> candidates);
+// All but text and alignment.
+void CopyHypothesisAttributes(const fst::FstDecoderHypothesis& hypothesis,
+                              DecodedCandidate* candidate);
+
+// The natural logarithms of how likely each character comes next, judged by the candidates' first
+// characters after `normalize`. Without `by_first_code` the answer is a space.
+std::map<int32_t, float> PredictNextCode(absl::Span<const DecodedCandidate> candidates,
+                                         bool by_first_code,
+                                         const std::function<int32_t(int32_t)>& normalize);
+
+// Whether nothing but the composing text, or the selected word, differs between two contexts.
+bool IsComposingOnlyEdit(const InputContext& old_context, const InputContext& new_context);
+
+}  // namespace decoder
+}  // namespace keyboard
+
+#endif  // INPUTMETHOD_KEYBOARD_DECODER_RUNTIME5_CANDIDATES_CANDIDATE_UTILS_H_
