@@ -21,12 +21,12 @@ class BlacklistInterface {
   virtual bool RemoveTerm(std::string_view term) = 0;
   // A term that was asked for stays longer when the list is full.
   virtual bool ContainsTerm(std::string_view term) = 0;
-  virtual std::set<std::string> GetTerms() = 0;
+  virtual std::set<std::string> GetTerms() const = 0;
   // Adds to the term's weight; a term whose weight falls to 0 leaves the list.
   virtual bool AddGreylistTerm(std::string_view term, std::string_view language, float weight) = 0;
   virtual bool RemoveGreylistTerm(std::string_view term) = 0;
   // 0 for other terms.
-  virtual float GetGreylistWeight(std::string_view term) = 0;
+  virtual float GetGreylistWeight(std::string_view term) const = 0;
 };
 
 // The blacklists of a decoder session, one for each file, asked as one.

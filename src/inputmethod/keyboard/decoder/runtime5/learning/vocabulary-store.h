@@ -19,15 +19,15 @@ class VocabularyStoreInterface {
 
   // Whether the word is the user's own: one of his models holds it, and it is not just a word that
   // he typed once. The first form also looks for the word without stray accents and in lower case.
-  virtual bool IsPersonalWordNormalized(std::string_view word) = 0;
-  virtual bool IsPersonalWord(std::string_view word) = 0;
-  virtual bool IsMainModelPath(std::string_view path) = 0;
-  virtual int32_t GetVocabularyMaskNormalized(std::string_view word) = 0;
+  virtual bool IsPersonalWordNormalized(std::string_view word) const = 0;
+  virtual bool IsPersonalWord(std::string_view word) const = 0;
+  virtual bool IsMainModelPath(std::string_view path) const = 0;
+  virtual int32_t GetVocabularyMaskNormalized(std::string_view word) const = 0;
   // The types that hold any word of `text`.
-  virtual int32_t GetVocabularyMask(std::string_view text) = 0;
-  virtual int32_t GetRegisteredTypes() = 0;
+  virtual int32_t GetVocabularyMask(std::string_view text) const = 0;
+  virtual int32_t GetRegisteredTypes() const = 0;
   // Of the models of this type, in the order they came.
-  virtual std::vector<std::string> GetPaths(int type) = 0;
+  virtual std::vector<std::string> GetPaths(int type) const = 0;
   virtual void AddDescriptor(int type, const LanguageModelDescriptor& descriptor) = 0;
   virtual void RemoveDescriptor(int type, const LanguageModelDescriptor& descriptor) = 0;
 };

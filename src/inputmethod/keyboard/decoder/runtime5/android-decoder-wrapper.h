@@ -1,0 +1,190 @@
+#ifndef INPUTMETHOD_KEYBOARD_DECODER_RUNTIME5_ANDROID_DECODER_WRAPPER_H_
+#define INPUTMETHOD_KEYBOARD_DECODER_RUNTIME5_ANDROID_DECODER_WRAPPER_H_
+
+#include <atomic>
+#include <cstdint>
+#include <memory>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/latest.h"
+#include "base/mutex.h"
+#include "inputmethod/keyboard/decoder/proto/keyboard-decoder.pb.h"
+#include "inputmethod/keyboard/decoder/proto/keyboard.pb.h"
+#include "inputmethod/keyboard/decoder/proto/language-model-descriptor.pb.h"
+#include "inputmethod/keyboard/decoder/runtime5/halvoren.h"
+#include "inputmethod/keyboard/decoder/runtime5/reply/decoder-results-response-updater.h"
+#include "inputmethod/keyboard/decoder/runtime5/reply/keyboard-updater.h"
+
+namespace keyboard {
+namespace decoder {
+
+class AndroidDecoderInterface;
+class AutospacePunctuationTransformer;
+class BlacklistAssemblyInterface;
+class CommitTransformer;
+class DecodingContext;
+class DeleteTransformer;
+class InputContextParser;
+class InputContextStoreInterface;
+class KeyCorrectionManager;
+class KeyPressTransformer;
+class LanguageUtilsDelegator;
+class PelltraxLoggerInterface;
+class RevertTransformer;
+class SegmentationTransformersProxy;
+class SelectionRecapitalizationTransformer;
+class SuggestionDiffFilterInterface;
+class SuggestionTransformer;
+class UserHistoryLearnerInterface;
+class VocabularyStoreInterface;
+class VoiceTransformer;
+
+namespace adaptation {
+class AdaptationLearnerInterface;
+}
+
+// One decoder session: answers every request of the host.
+//
+// A request that edits takes the text as the client knows it from the store, changes a copy, learns
+// from the difference and gives both back; the store says what the client has to change. Each kind
+// of request has a file of its own in `requests/`. Any number of threads may call at once.
+class AndroidDecoderWrapper {
+ public:
+  // What a session is made of. Later members may point to earlier ones.
+  struct Parts {
+    Parts();
+    Parts(Parts&&);
+    ~Parts();
+
+    std::unique_ptr<DecodingContext> decoding_context;
+    std::unique_ptr<LanguageUtilsDelegator> language_utils;
+    std::unique_ptr<PelltraxLoggerInterface> usage_logger;
+    std::unique_ptr<AndroidDecoderInterface> decoder;
+    std::unique_ptr<adaptation::AdaptationLearnerInterface> adaptation_learner;
+    std::unique_ptr<BlacklistAssemblyInterface> blacklist;
+    std::unique_ptr<UserHistoryLearnerInterface> user_history_learner;
+    std::unique_ptr<VocabularyStoreInterface> vocabulary_store;
+    std::unique_ptr<SegmentationTransformersProxy> segmentation;
+    std::unique_ptr<KeyPressTransformer> key_press;
+    std::unique_ptr<AutospacePunctuationTransformer> autospace;
+    std::unique_ptr<CommitTransformer> commit;
+    std::unique_ptr<DeleteTransformer> deletion;
+    std::unique_ptr<RevertTransformer> revert;
+    std::unique_ptr<SuggestionTransformer> suggestion;
+    std::unique_ptr<VoiceTransformer> voice;
+    std::unique_ptr<SelectionRecapitalizationTransformer> recapitalization;
+    std::unique_ptr<InputContextStoreInterface> context_store;
+    std::unique_ptr<KeyCorrectionManager> key_correction;
+  };
+
+  explicit AndroidDecoderWrapper(Parts parts);
+  ~AndroidDecoderWrapper();
+
+  // Settings
+  void SetDefaultKeyboardLayout();
+  void SetKeyboardLayout(const KeyboardLayout& layout);
+  KeyboardLayout GetKeyboardLayout() const;
+  void SetRuntimeParams(const KeyboardRuntimeParams& params);
+  void SetDecoderExperimentParams(const DecoderExperimentParams& params);
+  void SetKeyboardLanguageParams(const KeyboardLanguageParams& params);
+  void LoadShortcutMap(const ShortcutMap& map);
+  void LoadEmojiShortcutMap(const ShortcutMapCollection& maps);
+
+  // Models
+  bool LoadLanguageModel(const LanguageModelDescriptor& descriptor);
+  // Of any type but MAIN. One that comes before the main model of its language waits for it.
+  bool LoadDynamicLanguageModel(const LanguageModelDescriptor& descriptor);
+  void UnloadLanguageModel(const LanguageModelDescriptor& descriptor);
+  // True when everything was written.
+  bool FlushPersonalizedDataToDisk();
+
+  // Edits of the text
+  ParseInputContextResponse ParseInputContext(const ParseInputContextRequest& request);
+  KeyPressResponse OnKeyPress(const KeyPressRequest& request);
+  ScrubDeleteResponse OnScrubDelete(const ScrubDeleteRequest& request);
+  KeyboardDecoderResponse Decode(const KeyboardDecoderRequest& request);
+  GetMoreSuggestionsResponse GetMoreSuggestions(const GetMoreSuggestionsRequest& request);
+  OverrideDecodedCandidatesResponse OverrideDecodedCandidates(
+      const OverrideDecodedCandidatesRequest& request);
+  SuggestionPressResponse OnSuggestionPress(const SuggestionPressRequest& request);
+  VoiceTranscriptionResponse OnVoiceTranscription(const VoiceTranscriptionRequest& request);
+  RecapitalizeSelectionResponse RecapitalizeSelection(const RecapitalizeSelectionRequest& request);
+  AbortComposingResponse AbortComposing(const AbortComposingRequest& request);
+  void FinishSession();
+
+  // Queries
+  GetInputContextResponse GetInputContext(const GetInputContextRequest& request);
+  GetDebugInputContextResponse GetDebugInputContext();
+  CheckSpellingResponse CheckSpelling(const CheckSpellingRequest& request);
+  std::vector<std::string> GetLanguageModelsContainingTerms(std::string_view term);
+  GetBlacklistedWordsResponse GetBlacklistedWords();
+  KeyCorrectionResponse PerformKeyCorrection(const KeyCorrectionRequest& request);
+  bool CorrectTouchData(TouchData* touch_data);
+  GetDebugStateResponse GetDebugState();
+  SuggestionMode GetSuggestionMode() const;
+  std::string GetSpatialModelVersion();
+  std::string GetLanguageCode(int language) const;
+
+  // The training cache
+  void SetHalvorenClient(std::unique_ptr<Halvoren> halvoren);
+  // Calls the factory at once, unless there is one already.
+  void SetHalvorenClientFactory(const HalvorenClientFactory& factory);
+
+ private:
+  class DecoderUtils;
+
+  // The layout with what is derived from it.
+  struct Layout {
+    Layout();
+    explicit Layout(const KeyboardLayout& layout);
+
+    KeyboardLayout message;
+    DynamicKeyRules dynamic_key_rules;
+  };
+
+  // An edit under way: the text as it was and as it becomes.
+  struct Edit {
+    DecoderOperation operation;
+    const DecoderRequestMetadata& request_metadata;
+    InputContext before;
+    InputContext after;
+  };
+
+  // Learning. While the user does not want it, and until a text is parsed after that, no context
+  // reaches a learner.
+
+  // To be called by every request that takes in text.
+  void NoteIfPrivate();
+  bool IsLearningAllowed() const;
+  void LearnFromInputContextChange(const InputContext& before, InputContext* after);
+  // Once the word at the composing start is complete. With `release_blacklisted`, words that left
+  // the blacklist are reported.
+  void CommitUserHistory(const InputContext& context, bool release_blacklisted,
+                         DecoderResponseMetadata* response_metadata);
+  // Commits what was learnt unless the text may have changed since the last decode.
+  void CommitUserHistoryIfFresh();
+
+  void UpdateDynamicKeys(InputContext* context) const;
+
+  const Parts parts_;
+  const std::unique_ptr<InputContextParser> parser_;
+
+  Latest<Layout> layout_;
+  Latest<DecoderExperimentParams> experiment_params_;
+  Latest<ShortcutMapping> shortcuts_;
+  Latest<EmojiShortcutMapping> emoji_shortcuts_;
+
+  // Text that was typed while learning was off may still be in the store.
+  std::atomic<bool> has_private_text_{false};
+
+  Mutex mutex_;                                          // for the rest
+  std::vector<LanguageModelDescriptor> pending_models_;  // until their language has a main model
+  std::shared_ptr<Halvoren> halvoren_;
+};
+
+}  // namespace decoder
+}  // namespace keyboard
+
+#endif  // INPUTMETHOD_KEYBOARD_DECODER_RUNTIME5_ANDROID_DECODER_WRAPPER_H_

@@ -1,0 +1,24 @@
+#ifndef INPUTMETHOD_KEYBOARD_DECODER_RUNTIME5_DECODER_ASSEMBLY_H_
+#define INPUTMETHOD_KEYBOARD_DECODER_RUNTIME5_DECODER_ASSEMBLY_H_
+
+namespace keyboard {
+namespace decoder {
+
+class Decoders;
+class KeyboardDecoderParams;
+
+namespace bad_word {
+class BadWordServiceDelegator;
+}
+
+// Builds a decoder session and makes it the current one of `decoders`; questions for bad words go
+// to it, too. Without a usable language there is an error in the log, and the old session stays.
+//
+// Creations wait for each other, so that both always serve the same session.
+void CreateOrResetDecoder(const KeyboardDecoderParams& params, Decoders* decoders,
+                          bad_word::BadWordServiceDelegator* bad_words);
+
+}  // namespace decoder
+}  // namespace keyboard
+
+#endif  // INPUTMETHOD_KEYBOARD_DECODER_RUNTIME5_DECODER_ASSEMBLY_H_
