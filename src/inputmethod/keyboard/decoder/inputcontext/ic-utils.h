@@ -125,6 +125,10 @@ const TextSpan* GetDeletedSpanBefore(const InputContext& context, int index);
 
 // Characters
 
+// Both parts of a text that is cut at a character; a text that is too short goes to the first.
+std::string_view FirstCharacters(std::string_view text, int count);
+std::string_view TextFromCharacter(std::string_view text, int character);
+
 int NumCodepointsInSpans(const InputContext& context, int start, int end);
 int NumCodepointsBeforeCursor(const InputContext& context);
 // How many code points one backspace removes: all that look like one character, at most 8.
