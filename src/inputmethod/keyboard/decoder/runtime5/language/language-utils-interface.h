@@ -88,6 +88,8 @@ class LanguageUtilsInterface {
   // Sentences. Span indexes are those of existing spans.
 
   virtual bool IsStartOfSentence(const InputContext& context, int index) const = 0;
+  // The same for every span, in one pass.
+  virtual std::vector<bool> FindSentenceStarts(const InputContext& context) const = 0;
   // False for the full stop of an abbreviation or a number; true for all other texts.
   virtual bool IsSentenceEndingPeriod(const InputContext& context, int index) const = 0;
   virtual bool EndsWithSentenceStartCharacter(const TextSpan& span) const = 0;

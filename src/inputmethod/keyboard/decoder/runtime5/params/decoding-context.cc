@@ -1,23 +1,7 @@
 #include "inputmethod/keyboard/decoder/runtime5/params/decoding-context.h"
 
-#include <utility>
-
 namespace keyboard {
 namespace decoder {
-
-DecodingContext::DecodingContext() : params_(std::make_shared<KeyboardRuntimeParams>()) {}
-
-void DecodingContext::SetRuntimeParams(const KeyboardRuntimeParams& params) {
-  std::shared_ptr<const KeyboardRuntimeParams> next =
-      std::make_shared<KeyboardRuntimeParams>(params);
-  MutexLock lock(&mutex_);
-  params_.swap(next);  // the old ones go after the lock
-}
-
-std::shared_ptr<const KeyboardRuntimeParams> DecodingContext::params() const {
-  MutexLock lock(&mutex_);
-  return params_;
-}
 
 bool DecodingContext::auto_correction() const { return params()->auto_correction(); }
 bool DecodingContext::user_history_learning() const { return params()->user_history_learning(); }

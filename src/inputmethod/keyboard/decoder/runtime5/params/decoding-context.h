@@ -6,7 +6,7 @@
 #include <optional>
 #include <string>
 
-#include "base/mutex.h"
+#include "base/latest.h"
 #include "inputmethod/keyboard/decoder/proto/keyboard-decoder.pb.h"
 
 namespace keyboard {
@@ -19,13 +19,11 @@ namespace decoder {
 // read them.
 class DecodingContext {
  public:
-  DecodingContext();
-
-  void SetRuntimeParams(const KeyboardRuntimeParams& params);
+  void SetRuntimeParams(const KeyboardRuntimeParams& params) { params_.Set(params); }
 
   // The whole message, never null. It stays as it is while the caller holds it: the way to read
   // several parameters that belong together, or one of them many times.
-  std::shared_ptr<const KeyboardRuntimeParams> params() const;
+  std::shared_ptr<const KeyboardRuntimeParams> params() const { return params_.Get(); }
 
   // One parameter each, by the name of its field.
   bool auto_correction() const;
@@ -67,8 +65,7 @@ class DecodingContext {
   bool emoji_shortcuts_by_span_language() const;
 
  private:
-  mutable Mutex mutex_;  // held only to copy or replace the pointer
-  std::shared_ptr<const KeyboardRuntimeParams> params_;
+  Latest<KeyboardRuntimeParams> params_;
 };
 
 }  // namespace decoder

@@ -1,9 +1,17 @@
 #ifndef INPUTMETHOD_KEYBOARD_DECODER_RUNTIME5_TRANSFORM_KEY_PRESS_TRANSFORMER_H_
 #define INPUTMETHOD_KEYBOARD_DECODER_RUNTIME5_TRANSFORM_KEY_PRESS_TRANSFORMER_H_
 
+#include <cstdint>
 #include <memory>
+#include <string>
+#include <vector>
 
-#include "base/mutex.h"
+#include "absl/container/flat_hash_set.h"
+#include "base/latest.h"
+
+namespace re2 {
+class RE2;
+}
 
 namespace keyboard {
 namespace decoder {
