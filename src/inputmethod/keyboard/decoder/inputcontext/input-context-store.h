@@ -1,0 +1,76 @@
+#ifndef INPUTMETHOD_KEYBOARD_DECODER_INPUTCONTEXT_INPUT_CONTEXT_STORE_H_
+#define INPUTMETHOD_KEYBOARD_DECODER_INPUTCONTEXT_INPUT_CONTEXT_STORE_H_
+
+#include <cstdint>
+#include <deque>
+
+#include "base/mutex.h"
+#include "inputmethod/keyboard/decoder/inputcontext/input-context-store-interface.h"
+#include "inputmethod/keyboard/decoder/proto/keyboard-decoder.pb.h"
+
+namespace keyboard {
+namespace decoder {
+
+class LanguageUtilsInterface;
+
+// The store of a session.
+class InputContextStore : public InputContextStoreInterface {
+ public:
+  // `language_utils` must outlive the store.
+  explicit InputContextStore(const LanguageUtilsInterface* language_utils);
+
+  bool GetInputContextForOperation(DecoderOperation operation,
+                                   const DecoderRequestMetadata& request_metadata,
+                                   InputContext* context) override;
+  void UpdateInputContext(DecoderOperation operation, InputContext before, InputContext after,
+                          const DecoderRequestMetadata& request_metadata,
+                          const UpdateOptions& options, ClientDiff* diff) override;
+  void UpdateForRecapitalization(InputContext before, InputContext after,
+                                 const DecoderRequestMetadata& request_metadata,
+                                 RecapitalizeSelectionResponse* response) override;
+  int ResetInputContext(InputContext context,
+                        const DecoderRequestMetadata& request_metadata) override;
+  void SetAbortedInputContext(InputContext context) override;
+  InputContext GetAbortedInputContext() const override;
+  GetInputContextResponse MakeGetInputContextResponse(
+      const GetInputContextRequest& request) override;
+  void GetDebugInputContext(GetDebugInputContextResponse* response) const override;
+  SuggestionMode GetSuggestionMode() const override;
+  bool IsCursorPastSpanStart() const override;
+  void SetParams(const KeyboardRuntimeParams& params) override;
+
+ private:
+  // The text is cut to the kept length and depth when it reaches one of the others.
+  struct Limits {
+    int trigger_length = 120;
+    int trigger_depth = 15;
+    int kept_length = 40;
+    int kept_depth = 2;
+  };
+
+  bool IsStale(const DecoderRequestMetadata& request_metadata) const;
+  void Accept(DecoderOperation operation, InputContext before, InputContext after,
+              const DecoderRequestMetadata& request_metadata);
+  void PruneIfNeeded();
+  void RecordHistory(const InputContext& context);
+
+  const LanguageUtilsInterface* const language_utils_;
+
+  mutable Mutex mutex_;  // for everything below
+  InputContext current_;
+  InputContext before_last_change_;
+  InputContext before_last_cut_;  // only with `keep_snapshot_`
+  InputContext aborted_;
+  std::deque<InputContext> history_;  // before cuts and resets, newest first
+  int32_t change_count_ = 0;
+  DecoderOperation last_operation_ = CreateOrResetDecoder;
+  int64_t last_timestamp_ = 0;
+  Limits limits_;
+  int history_size_ = 0;
+  bool keep_snapshot_ = false;
+};
+
+}  // namespace decoder
+}  // namespace keyboard
+
+#endif  // INPUTMETHOD_KEYBOARD_DECODER_INPUTCONTEXT_INPUT_CONTEXT_STORE_H_
