@@ -1,17 +1,38 @@
 #ifndef TESTING_FILES_H_
 #define TESTING_FILES_H_
 
-#include <fstream>
-#include <iterator>
 #include <string>
+#include <string_view>
 
 namespace fixtures {
 
 // The bytes of a file; empty when there is none.
-inline std::string ReadFile(const std::string& path) {
-  std::ifstream stream(path, std::ios::binary);
-  return {std::istreambuf_iterator<char>(stream), {}};
-}
+std::string ReadFile(const std::string& path);
+void WriteFile(const std::string& path, std::string_view bytes);
+
+// A new directory for temporary files, removed with all that it holds at the end.
+class TemporaryDirectory {
+ public:
+  TemporaryDirectory();
+  ~TemporaryDirectory();
+  TemporaryDirectory(const TemporaryDirectory&) = delete;
+  TemporaryDirectory& operator=(const TemporaryDirectory&) = delete;
+
+  const std::string& path() const { return path_; }
+
+ private:
+  std::string path_;
+};
+
+// While it lives, no file of this process can grow beyond a number of bytes, as when a disk is
+// full. Child processes take the limit with them.
+class FullDisk {
+ public:
+  explicit FullDisk(size_t bytes);
+  ~FullDisk();
+  FullDisk(const FullDisk&) = delete;
+  FullDisk& operator=(const FullDisk&) = delete;
+};
 
 }  // namespace fixtures
 

@@ -1,8 +1,3 @@
-#include <unistd.h>
-
-#include <cerrno>
-#include <cstdlib>
-#include <cstring>
 #include <filesystem>
 #include <fstream>
 #include <system_error>
@@ -75,16 +70,6 @@ bool WriteKeyboardModel(const KeyboardModel& model, const FstModelParams& params
 
 bool WriteKeyboardModel(const KeyboardModel& model, const std::string& directory) {
   return WriteKeyboardModel(model, SmallModelParams(), directory);
-}
-
-TemporaryDirectory::TemporaryDirectory()
-    : path_((std::filesystem::temp_directory_path() / "keyboard-XXXXXX").string()) {
-  CHECK(mkdtemp(path_.data()) != nullptr) << path_ << ": " << std::strerror(errno);
-}
-
-TemporaryDirectory::~TemporaryDirectory() {
-  std::error_code ignored;
-  std::filesystem::remove_all(path_, ignored);
 }
 
 }  // namespace fixtures

@@ -12,6 +12,7 @@
 #include <vector>
 
 #include "speech/portable/fst/compact_olabel_lookahead_fst.h"
+#include "testing/files.h"
 
 namespace keyboard::decoder::fst {
 class FstModelParams;
@@ -71,20 +72,6 @@ bool WriteKeyboardModel(const KeyboardModel& model,
                         const keyboard::decoder::fst::FstModelParams& params,
                         const std::string& directory);
 bool WriteKeyboardModel(const KeyboardModel& model, const std::string& directory);
-
-// A new directory for temporary files, removed with all that it holds at the end.
-class TemporaryDirectory {
- public:
-  TemporaryDirectory();
-  ~TemporaryDirectory();
-  TemporaryDirectory(const TemporaryDirectory&) = delete;
-  TemporaryDirectory& operator=(const TemporaryDirectory&) = delete;
-
-  const std::string& path() const { return path_; }
-
- private:
-  std::string path_;
-};
 
 // The 18 words and 8 pairs that most tests need: "hello world", "good night" and their neighbours.
 const std::vector<WordCount>& SmallWordCounts();

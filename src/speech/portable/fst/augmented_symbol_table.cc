@@ -10,13 +10,17 @@ namespace speech {
 
 class AugmentedSymbolTable::AugmentedImpl : public fst::internal::SymbolTableImplBase {
  public:
-  explicit AugmentedImpl(const fst::SymbolTable& base) : base_(base.Copy()) {}
-  AugmentedImpl(const fst::SymbolTable& base, const fst::SymbolTable& added)
-      : base_(base.Copy()), added_(added) {}
+  explicit AugmentedImpl(const fst::SymbolTable& base)
+      : base_(base.Copy()), available_(base.AvailableKey()) {}
 
-  std::unique_ptr<SymbolTableImplBase> Copy() const override {
-    return std::make_unique<AugmentedImpl>(*base_, added_);
+  // Without the marks.
+  std::unique_ptr<AugmentedImpl> CopyImpl() const {
+    auto copy = std::make_unique<AugmentedImpl>(*base_);
+    copy->added_ = added_;
+    copy->available_ = available_;
+    return copy;
   }
+  std::unique_ptr<SymbolTableImplBase> Copy() const override { return CopyImpl(); }
   bool Write(std::ostream& stream) const override { return added_.Write(stream); }
 
   int64_t AddSymbol(SymbolType symbol, int64_t key) override {
@@ -24,11 +28,11 @@ class AugmentedSymbolTable::AugmentedImpl : public fst::internal::SymbolTableImp
       VLOG(1) << "Ignoring invalid key " << key << " for symbol " << symbol;
       return AddSymbol(symbol);
     }
-    return Unmark(added_.AddSymbol(symbol, key));
+    return Add(symbol, key);
   }
   int64_t AddSymbol(SymbolType symbol) override {
     const int64_t key = Find(symbol);
-    return Unmark(key != fst::kNoSymbol ? key : added_.AddSymbol(symbol, AvailableKey()));
+    return key != fst::kNoSymbol ? Unmark(key) : Add(symbol, available_);
   }
   void AddTable(const fst::SymbolTable& table) override {
     for (const auto& entry : table) AddSymbol(entry.Symbol());
@@ -50,9 +54,7 @@ class AugmentedSymbolTable::AugmentedImpl : public fst::internal::SymbolTableImp
     return position < num_fixed ? base_->GetNthKey(position)
                                 : added_.GetNthKey(position - num_fixed);
   }
-  int64_t AvailableKey() const override {
-    return std::max(base_->AvailableKey(), added_.AvailableKey());
-  }
+  int64_t AvailableKey() const override { return available_; }
   size_t NumSymbols() const override { return base_->NumSymbols() + added_.NumSymbols(); }
 
   const std::string& Name() const override { return added_.Name(); }
@@ -76,6 +78,11 @@ class AugmentedSymbolTable::AugmentedImpl : public fst::internal::SymbolTableImp
   }
 
  private:
+  int64_t Add(SymbolType symbol, int64_t key) {
+    const int64_t label = added_.AddSymbol(symbol, key);
+    available_ = std::max(available_, label + 1);
+    return Unmark(label);
+  }
   int64_t Unmark(int64_t label) {
     if (IsMarked(label)) marks_[label] = false;
     return label;
@@ -83,6 +90,7 @@ class AugmentedSymbolTable::AugmentedImpl : public fst::internal::SymbolTableImp
 
   const std::unique_ptr<const fst::SymbolTable> base_;
   fst::SymbolTable added_;
+  int64_t available_;              // above every label ever given out: others may still hold it
   std::vector<bool> marks_;        // by label
   mutable std::string check_sum_;  // what was answered last
 };
@@ -95,8 +103,7 @@ AugmentedSymbolTable::AugmentedSymbolTable(const fst::SymbolTable& base)
 
 // Tables that share a part that can change would lose their marks when one of them does.
 AugmentedSymbolTable* AugmentedSymbolTable::Copy() const {
-  return new AugmentedSymbolTable(
-      std::make_shared<AugmentedImpl>(GetBaseSymbols(), GetAddedSymbols()));
+  return new AugmentedSymbolTable(std::shared_ptr(Impl<AugmentedImpl>()->CopyImpl()));
 }
 
 const fst::SymbolTable& AugmentedSymbolTable::GetBaseSymbols() const {

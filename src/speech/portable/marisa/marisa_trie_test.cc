@@ -8,7 +8,6 @@
 #include <vector>
 
 #include "absl/strings/escaping.h"
-#include "speech/portable/marisa/file_predicates.h"
 #include "testing/files.h"
 
 namespace speech {
@@ -150,15 +149,6 @@ TEST(MarisaTrieTest, RefusesDamagedImages) {
       for (size_t id = 0; id < trie.num_keys(); id += 5) trie.Lookup(trie.Restore(id));
     }
   }
-}
-
-TEST(FilePredicatesTest, TellFilesFromDirectories) {
-  EXPECT_TRUE(FileExists(TEST_DATA));
-  EXPECT_TRUE(IsDirectory(TEST_DATA));
-  EXPECT_TRUE(FileExists(TEST_DATA "/marisa-0.1.5/words.img"));
-  EXPECT_FALSE(IsDirectory(TEST_DATA "/marisa-0.1.5/words.img"));
-  EXPECT_FALSE(FileExists(TEST_DATA "/none"));
-  EXPECT_FALSE(IsDirectory(TEST_DATA "/none"));
 }
 
 }  // namespace

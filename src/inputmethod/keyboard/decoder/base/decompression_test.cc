@@ -7,7 +7,6 @@
 #include <fstream>
 
 #include "testing/files.h"
-#include "testing/keyboard-model.h"
 
 namespace keyboard {
 namespace decoder {

@@ -3,6 +3,7 @@
 #include <sys/resource.h>
 
 #include <cerrno>
+#include <system_error>
 #include <utility>
 
 #include "base/logging.h"
@@ -22,8 +23,16 @@ void LowerPriority() {
 
 }  // namespace
 
-SingleThreadBackgroundWorker::SingleThreadBackgroundWorker(size_t limit)
-    : limit_(limit), thread_([this] { Run(); }) {}
+SingleThreadBackgroundWorker::SingleThreadBackgroundWorker(size_t limit) : limit_(limit) {
+  try {
+    thread_ = std::thread([this] {
+      LowerPriority();
+      RunJobs();
+    });
+  } catch (const std::system_error& error) {
+    LOG(ERROR) << "A background worker gets no thread: " << error.what();
+  }
+}
 
 SingleThreadBackgroundWorker::~SingleThreadBackgroundWorker() {
   {
@@ -31,19 +40,23 @@ SingleThreadBackgroundWorker::~SingleThreadBackgroundWorker() {
     stopping_ = true;
     changed_.SignalAll();
   }
-  thread_.join();
+  if (thread_.joinable()) thread_.join();
 }
 
 bool SingleThreadBackgroundWorker::Enqueue(const std::function<void()>& job) {
-  MutexLock lock(&mutex_);
-  if (stopping_ || queue_.size() >= limit_) return false;
-  queue_.push_back(job);
-  changed_.SignalAll();
+  {
+    MutexLock lock(&mutex_);
+    if (stopping_ || queue_.size() >= limit_) return false;
+    queue_.push_back(job);
+    changed_.SignalAll();
+    if (thread_.joinable() || caller_runs_) return true;
+    caller_runs_ = true;
+  }
+  RunJobs();
   return true;
 }
 
-void SingleThreadBackgroundWorker::Run() {
-  LowerPriority();
+void SingleThreadBackgroundWorker::RunJobs() {
   std::function<void()> job;
   while (TakeJob(&job)) {
     job();
@@ -54,7 +67,10 @@ void SingleThreadBackgroundWorker::Run() {
 bool SingleThreadBackgroundWorker::TakeJob(std::function<void()>* job) {
   MutexLock lock(&mutex_);
   while (queue_.empty()) {
-    if (stopping_) return false;
+    if (stopping_ || caller_runs_) {
+      caller_runs_ = false;
+      return false;
+    }
     changed_.Wait(&mutex_);
   }
   *job = std::move(queue_.front());

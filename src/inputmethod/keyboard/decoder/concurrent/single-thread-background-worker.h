@@ -13,7 +13,8 @@ namespace keyboard::decoder::concurrent {
 
 // Runs its jobs one after another, in the order in which they came, on a thread of low priority.
 //
-// A job may queue others. Destruction, on another thread, first runs what is queued.
+// A job may queue others. Destruction, on another thread, first runs what is queued. When the
+// system refuses the thread, jobs run where they are queued.
 class SingleThreadBackgroundWorker : public BackgroundWorker {
  public:
   // At most `limit` jobs may wait; the one that runs does not count.
@@ -23,8 +24,8 @@ class SingleThreadBackgroundWorker : public BackgroundWorker {
   bool Enqueue(const std::function<void()>& job) override;
 
  private:
-  void Run();
-  // Waits for a job; false when the worker stops and none is left.
+  void RunJobs();
+  // Waits for a job; false when none is left and none is to be waited for.
   bool TakeJob(std::function<void()>* job);
 
   const size_t limit_;
@@ -32,7 +33,8 @@ class SingleThreadBackgroundWorker : public BackgroundWorker {
   CondVar changed_;
   std::deque<std::function<void()>> queue_;
   bool stopping_ = false;
-  std::thread thread_;  // last: it uses the others
+  bool caller_runs_ = false;  // for want of a thread, one that queued a job runs the queue
+  std::thread thread_;        // last: it uses the others
 };
 
 }  // namespace keyboard::decoder::concurrent

@@ -1,6 +1,7 @@
 #include "inputmethod/keyboard/decoder/concurrent/single-thread-background-worker.h"
 
 #include <gtest/gtest.h>
+#include <pthread.h>
 #include <sys/resource.h>
 
 #include <algorithm>
@@ -66,6 +67,25 @@ TEST(BackgroundWorkerTest, RefusesWhatDoesNotFit) {
     EXPECT_EQ(value, i);
   }
   EXPECT_FALSE(SingleThreadBackgroundWorker(0).Enqueue([] {}));
+}
+
+TEST(BackgroundWorkerTest, DoesTheWorkItselfWithoutAThread) {
+  pthread_attr_t usual, impossible;
+  ASSERT_EQ(pthread_getattr_default_np(&usual), 0);
+  ASSERT_EQ(pthread_getattr_default_np(&impossible), 0);
+  ASSERT_EQ(pthread_attr_setstacksize(&impossible, size_t{1} << 47), 0);
+  ASSERT_EQ(pthread_setattr_default_np(&impossible), 0);
+  SingleThreadBackgroundWorker worker(2);
+  ASSERT_EQ(pthread_setattr_default_np(&usual), 0);
+
+  std::vector<int> order;
+  EXPECT_TRUE(worker.Enqueue([&] {
+    EXPECT_TRUE(worker.Enqueue([&] { order.push_back(2); }));
+    order.push_back(1);
+  }));
+  EXPECT_EQ(order, std::vector<int>({1, 2}));
+  EXPECT_TRUE(worker.Enqueue([&] { order.push_back(3); }));
+  EXPECT_EQ(order.size(), 3u);
 }
 
 TEST(CallableOnceTest, ASecondCallEndsTheProcess) {

@@ -151,5 +151,19 @@ TEST(AugmentedSymbolTableTest, AddsSymbolsBehindTheFixedOnes) {
   EXPECT_EQ(text.str(), "nine\t9\ntwenty\t20\n");
 }
 
+TEST(AugmentedSymbolTableTest, GivesNoLabelTwice) {
+  AugmentedSymbolTable table{CompactSymbolTable(SparseTable())};
+  EXPECT_EQ(table.AddSymbol("eight"), 8);
+  EXPECT_EQ(table.AddSymbol("nine"), 9);
+  table.RemoveSymbol(9);
+  table.RemoveSymbol(8);
+  const std::unique_ptr<AugmentedSymbolTable> copy(table.Copy());
+  for (AugmentedSymbolTable* t : {&table, copy.get()}) {
+    EXPECT_FALSE(t->IsAugmentedKey(9));
+    EXPECT_EQ(t->AddSymbol("new"), 10);
+    EXPECT_EQ(t->Find(9), "");
+  }
+}
+
 }  // namespace
 }  // namespace speech

@@ -8,6 +8,7 @@
 
 #include "absl/strings/ascii.h"
 #include "absl/strings/str_cat.h"
+#include "base/files.h"
 #include "base/logging.h"
 #include "inputmethod/keyboard/decoder/fst/model/lm-accumulator.h"
 #include "inputmethod/keyboard/decoder/fst/words/bise-symbols.h"
@@ -20,7 +21,6 @@
 #include "speech/portable/fst/compact/compact_symbol_table.h"
 #include "speech/portable/fst/fst_file.h"
 #include "speech/portable/fst/read_region.h"
-#include "speech/portable/marisa/file_predicates.h"
 
 // A single model file:
 //
@@ -254,7 +254,7 @@ std::unique_ptr<FstModel> FstModel::LoadFromDirectory(const std::string& directo
   }
   // A file that came with the model serves whatever the parameters say.
   const std::string sums = prefix + "lm.acc";
-  if (speech::FileExists(sums)) {
+  if (FileExists(sums)) {
     model->lm_accumulator_ = ReadAccumulatorFile(sums, *model->lm_fst());
   }
   if (model->lm_accumulator_ == nullptr) {
@@ -271,7 +271,7 @@ bool FstModel::ReadFiles(const std::string& prefix) {
   // True for a file that does not exist.
   const auto read_optional = [&prefix](const char* name, auto* member, const auto& read) {
     const std::string path = prefix + name;
-    if (!speech::FileExists(path)) return true;
+    if (!FileExists(path)) return true;
     *member = read(path);
     return *member != nullptr;
   };
@@ -289,7 +289,7 @@ bool FstModel::ReadFiles(const std::string& prefix) {
   key_symbols_ = ReadTextSymbols(prefix + "keys.sym");
   if (key_symbols_ == nullptr) return false;
   const std::string compact_symbols = prefix + "lm.csym";
-  if (speech::FileExists(compact_symbols)) {
+  if (FileExists(compact_symbols)) {
     lm_symbols_ = CompactSymbolTable::Read(compact_symbols);
     if (lm_symbols_ == nullptr) {
       LOG(ERROR) << "Can't read CompactSymbolTable from file " << compact_symbols;
@@ -300,12 +300,12 @@ bool FstModel::ReadFiles(const std::string& prefix) {
   if (lm_symbols_ == nullptr) return false;
 
   const std::string params = prefix + "params.pb";
-  if (speech::FileExists(params) && !ReadMessage(params, &params_)) {
+  if (FileExists(params) && !ReadMessage(params, &params_)) {
     LOG(ERROR) << "Cannot read or parse model params from: " << params;
   }
   ParamsLoaded();
   const std::string predictions = prefix + "predictor.pb";
-  if (speech::FileExists(predictions) && !ReadMessage(predictions, &precomputed_predictions_)) {
+  if (FileExists(predictions) && !ReadMessage(predictions, &precomputed_predictions_)) {
     LOG(ERROR) << "Cannot read or parse predictor data from: " << predictions;
   }
 
@@ -487,8 +487,8 @@ bool ReadModelParams(const std::string& path, FstModelParams* params) {
 
 int64_t GetLmContentVersion(const std::string& path) {
   FstModelParams params;
-  const bool read = speech::IsDirectory(path) ? ReadMessage(path + "/params.pb", &params)
-                                              : ReadModelParams(path, &params);
+  const bool read = IsDirectory(path) ? ReadMessage(path + "/params.pb", &params)
+                                      : ReadModelParams(path, &params);
   if (!read) return -1;
   return params.has_lm_content_version() ? params.lm_content_version()
                                          : params.louds_lm_params().content_version();

@@ -6,13 +6,14 @@
 #include <cstdio>
 #include <filesystem>
 #include <fstream>
+#include <sstream>
 #include <system_error>
 
 #include "absl/strings/match.h"
 #include "absl/strings/str_cat.h"
+#include "base/files.h"
 #include "base/logging.h"
 #include "speech/portable/fst/read_region.h"
-#include "speech/portable/marisa/file_predicates.h"
 
 namespace keyboard {
 namespace decoder {
@@ -76,25 +77,23 @@ void RemoveStaleFiles(const std::string& directory, const std::string& path) {
   }
 }
 
-bool WriteFile(const std::string& path, const Sums& sums) {
-  const std::string temporary = path + ".tmp";
-  std::ofstream stream(temporary, std::ios::binary);
+bool WriteSums(const std::string& path, const Sums& sums) {
+  std::ostringstream bytes;
   const ::fst::FstWriteOptions options(path, /*write_header=*/true, /*write_isymbols=*/false,
                                        /*write_osymbols=*/false, /*align=*/true);
-  bool written = stream && sums.Write(stream, options);
-  if (written) VLOG(1) << "Wrote accumulator: " << stream.tellp() << " bytes";
-  stream.close();
-  written = written && stream;
-  if (written && std::rename(temporary.c_str(), path.c_str()) != 0) {
-    LOG(ERROR) << "Cannot rename " << temporary << " to " << path;
-    written = false;
-  }
-  if (written) {
-    LOG(INFO) << "Created LM accumulator " << path;
-    return true;
+  if (sums.Write(bytes, options)) {
+    VLOG(1) << "Wrote accumulator: " << bytes.tellp() << " bytes";
+    const FileLock lock(path);
+    const FileStep failure = ReplaceFile(path, bytes.str(), FileAccess::kByUmask);
+    if (failure == FileStep::kNone) {
+      LOG(INFO) << "Created LM accumulator " << path;
+      return true;
+    }
+    if (failure == FileStep::kRename) {
+      LOG(ERROR) << "Cannot rename " << path << ".tmp to " << path;
+    }
   }
   LOG(ERROR) << "Cannot create accumulator data";
-  std::remove(temporary.c_str());
   LOG(ERROR) << "Cannot write LM accumulator to " << path;
   return false;
 }
@@ -116,7 +115,7 @@ std::shared_ptr<::fst::FastLogAccumulatorData> GetOrCreateAccumulator(const std:
                                                                       const FstModelParams& params,
                                                                       const Lm* lm) {
   if (lm == nullptr) return nullptr;
-  const bool exists = !path.empty() && speech::FileExists(path);
+  const bool exists = !path.empty() && FileExists(path);
   if (!params.use_lm_accumulator()) {
     if (exists) LOG(WARNING) << "LM accumulator file exists, but is disabled.";
     // Must not be filled later: the decoders of a model share it.
@@ -129,12 +128,12 @@ std::shared_ptr<::fst::FastLogAccumulatorData> GetOrCreateAccumulator(const std:
   std::unique_ptr<Sums> sums = Compute(params, *lm);
   if (path.empty()) return sums;
   const std::string directory = path.substr(0, path.rfind('/'));
-  if (!speech::FileExists(directory)) {
+  if (!FileExists(directory)) {
     LOG(INFO) << "Skipping LM accumulator file creation " << path;
     return sums;
   }
   RemoveStaleFiles(directory, path);
-  if (WriteFile(path, *sums)) {
+  if (WriteSums(path, *sums)) {
     if (auto mapped = ReadAccumulatorFile(path, *lm)) return mapped;
   }
   return sums;

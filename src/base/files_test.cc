@@ -1,0 +1,103 @@
+#include "base/files.h"
+
+#include <gtest/gtest.h>
+#include <sys/stat.h>
+
+#include <filesystem>
+#include <thread>
+#include <vector>
+
+#include "testing/files.h"
+
+namespace {
+
+using fixtures::ReadFile;
+using fixtures::WriteFile;
+
+mode_t ModeOf(const std::string& path) {
+  struct stat status;
+  return stat(path.c_str(), &status) == 0 ? status.st_mode & 0777 : 0;
+}
+
+TEST(FilesTest, TellsFilesFromDirectories) {
+  EXPECT_TRUE(FileExists(TEST_DATA));
+  EXPECT_TRUE(IsDirectory(TEST_DATA));
+  EXPECT_TRUE(FileExists(TEST_DATA "/marisa-0.1.5/words.img"));
+  EXPECT_FALSE(IsDirectory(TEST_DATA "/marisa-0.1.5/words.img"));
+  EXPECT_FALSE(FileExists(TEST_DATA "/none"));
+  EXPECT_FALSE(IsDirectory(TEST_DATA "/none"));
+}
+
+TEST(FilesTest, ReadsWholeFilesAndTellsMissingFromUnreadable) {
+  const fixtures::TemporaryDirectory directory;
+  const std::string path = directory.path() + "/file";
+  std::string bytes = "old";
+  EXPECT_EQ(ReadWholeFile(path, &bytes), FileReading::kMissing);
+  EXPECT_EQ(bytes, "");
+  for (const size_t size : {0, 1, 65535, 65536, 65537, 1000000}) {
+    const std::string written(size, 'x');
+    WriteFile(path, written);
+    EXPECT_EQ(ReadWholeFile(path, &bytes), FileReading::kDone);
+    EXPECT_EQ(bytes, written) << size;
+  }
+  EXPECT_EQ(ReadWholeFile(path + "/below", &bytes), FileReading::kMissing);
+  EXPECT_EQ(ReadWholeFile(directory.path(), &bytes), FileReading::kFailed);
+}
+
+TEST(FilesTest, LeavesTheOldFileOnEveryFullDisk) {
+  const fixtures::TemporaryDirectory directory;
+  const std::string path = directory.path() + "/file";
+  WriteFile(path, "old bytes");
+  const std::string bytes = "all the new bytes";
+  for (size_t room = 0; room < bytes.size(); ++room) {
+    const fixtures::FullDisk disk(room);
+    ASSERT_EQ(ReplaceFile(path, bytes), FileStep::kWrite) << room;
+    ASSERT_EQ(ReadFile(path), "old bytes") << room;
+    ASSERT_FALSE(FileExists(path + ".tmp")) << room;
+  }
+  EXPECT_EQ(ReplaceFile(path, bytes), FileStep::kNone);
+  EXPECT_EQ(ReadFile(path), bytes);
+}
+
+TEST(FilesTest, SaysWhichStepFailed) {
+  const fixtures::TemporaryDirectory directory;
+  EXPECT_EQ(ReplaceFile(directory.path() + "/none/file", ""), FileStep::kOpen);
+  const std::string taken = directory.path() + "/taken";
+  std::filesystem::create_directory(taken);
+  EXPECT_EQ(ReplaceFile(taken, ""), FileStep::kRename);
+  EXPECT_FALSE(FileExists(taken + ".tmp"));
+}
+
+TEST(FilesTest, ShowsPersonalFilesToTheirOwnerOnly) {
+  const fixtures::TemporaryDirectory directory;
+  const std::string path = directory.path() + "/file";
+  const mode_t umask_before = umask(0);
+  WriteFile(path + ".tmp", "left over, and longer");
+  ASSERT_EQ(ModeOf(path + ".tmp"), 0666u);
+  EXPECT_EQ(ReplaceFile(path, "secret"), FileStep::kNone);
+  EXPECT_EQ(ModeOf(path), 0600u);
+  EXPECT_EQ(ReadFile(path), "secret");
+  EXPECT_EQ(ReplaceFile(path, "model", FileAccess::kByUmask), FileStep::kNone);
+  EXPECT_EQ(ModeOf(path), 0666u);
+  umask(umask_before);
+}
+
+TEST(FilesTest, LocksEachPathForItself) {
+  const FileLock other("a path");
+  int inside = 0, turns = 0;
+  std::vector<std::thread> threads;
+  for (int i = 0; i < 4; ++i) {
+    threads.emplace_back([&] {
+      for (int turn = 0; turn < 1000; ++turn) {
+        const FileLock lock("another path");
+        EXPECT_EQ(++inside, 1);
+        ++turns;
+        --inside;
+      }
+    });
+  }
+  for (std::thread& thread : threads) thread.join();
+  EXPECT_EQ(turns, 4000);
+}
+
+}  // namespace
