@@ -79,7 +79,7 @@ class TextSource {
 Press TypeKey(const TouchPointRange& range, float completion_cost, fixtures::Typist* typist) {
   Press press;
   int64_t start = Now();
-  const auto result = typist->decoder().Decode(range, &typist->context(), true, true, true);
+  const auto result = typist->decoder().Decode(range, &typist->context(), {});
   press.search = MillisecondsSince(start);
 
   start = Now();
@@ -90,7 +90,7 @@ Press TypeKey(const TouchPointRange& range, float completion_cost, fixtures::Typ
 
   start = Now();
   FstDecoderHypothesisList list;
-  result->GetResults(20, 100, 0, false, false, {"", 0}, range, &list);
+  result->GetResults({}, range, &list);
   list.Finalize();
   press.candidates = MillisecondsSince(start);
   return press;

@@ -37,7 +37,7 @@ FstSearchParams SessionSearchParams(const FstModelParams& params) {
 }
 
 std::unique_ptr<Typist> Typist::Create(const FstModel& model, const FstSearchParams& params,
-                                       Clock clock) {
+                                       Parts parts) {
   std::unique_ptr<Typist> typist(new Typist);
   const auto layout = QwertyLayout();
   typist->model_ = &model;
@@ -45,21 +45,32 @@ std::unique_ptr<Typist> Typist::Create(const FstModel& model, const FstSearchPar
   typist->word_symbols_ = std::make_unique<speech::AugmentedSymbolTable>(*model.lm_symbols());
   typist->context_ =
       std::make_unique<LmWordContext>(typist->word_symbols_.get(), *model.lm_fst(), nullptr);
-  typist->spatial_model_ = std::make_unique<BikeyModel>(layout, model.params().bikey_model_params(),
-                                                        *model.key_symbols());
+  typist->spatial_model_ = std::move(parts.spatial_model);
+  if (typist->spatial_model_ == nullptr) {
+    typist->spatial_model_ = std::make_unique<BikeyModel>(
+        layout, model.params().bikey_model_params(), *model.key_symbols());
+  }
   if (CharSymbols(typist->word_symbols_.get(), nullptr).HasClosureSymbol()) {
     typist->user_words_ = std::make_unique<CharToWordFst>(
         typist->word_symbols_.get(), model.literal_symbols(), CharToWordFst::GetDefaultLookupFn(),
         model.params().dynamic_word_cost(), std::vector<std::string>());
   }
-  auto decoder = FstKeyboardDecoder::Create(
-      params, model, typist->word_symbols_.get(),
-      typist->user_words_ == nullptr ? nullptr : &typist->user_words_->fst(), layout,
-      typist->spatial_model_.get(), nullptr, speech_decoder::keyboard::MakeWordCompletionPredictor,
-      false);
+  keyboard::decoder::fst::FstKeyboardDecoderParts decoder_parts;
+  decoder_parts.model = &model;
+  decoder_parts.search_params = params;
+  decoder_parts.word_symbols = typist->word_symbols_.get();
+  if (typist->user_words_ != nullptr) decoder_parts.extra_lm = &typist->user_words_->fst();
+  decoder_parts.layout = &layout;
+  decoder_parts.spatial_model = typist->spatial_model_.get();
+  if (parts.rescoring_model) {
+    decoder_parts.rescoring_model = parts.rescoring_model(typist->word_symbols_.get());
+  }
+  decoder_parts.completion_factory = speech_decoder::keyboard::MakeWordCompletionPredictor;
+  auto decoder = FstKeyboardDecoder::Create(std::move(decoder_parts));
   if (decoder == nullptr) return nullptr;
   typist->decoder_ = std::make_unique<LatencyAdaptingDecoder>(
-      std::move(decoder), params, model.params().latency_adaptation_params(), std::move(clock));
+      std::move(decoder), params, model.params().latency_adaptation_params(),
+      std::move(parts.clock));
   return typist;
 }
 
@@ -78,14 +89,14 @@ bool Typist::RemoveWord(std::string_view word) {
 FstDecoderHypothesisList Typist::Type(const keyboard::decoder::TouchData& touches,
                                       bool with_completions) {
   const TouchPointRange range(&touches);
-  const auto result = decoder_->Decode(range, context_.get(), true, true, true);
+  const auto result = decoder_->Decode(range, context_.get(), {});
   if (with_completions && !range.is_gesture()) {
     const auto predictions = decoder_->GetCompletions(nullptr, nullptr, {});
     result->AddCompletions(predictions.completions, model_->params().tap_completion_cost());
     result->set_next_keys(decoder_->GetNextKeys(predictions.next_keys));
   }
   FstDecoderHypothesisList list;
-  result->GetResults(20, 100, 0, false, false, {"", 0}, range, &list);
+  result->GetResults({}, range, &list);
   list.Finalize();
   return list;
 }

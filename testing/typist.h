@@ -1,6 +1,7 @@
 #ifndef TESTING_TYPIST_H_
 #define TESTING_TYPIST_H_
 
+#include <functional>
 #include <memory>
 #include <string_view>
 
@@ -11,7 +12,9 @@
 #include "inputmethod/keyboard/decoder/fst/words/char-to-word-fst.h"
 #include "inputmethod/keyboard/decoder/proto/touch-points.pb.h"
 #include "inputmethod/keyboard/spatial_model/spatial-model.h"
+#include "speech/decoder2/contrib/keyboard/rescoring_model.h"
 #include "speech/decoder2/fst_search_params.pb.h"
+#include "speech/portable/fst/augmented_symbol_table.h"
 
 namespace fixtures {
 
@@ -23,13 +26,25 @@ speech_decoder::FstSearchParams SessionSearchParams(
 // Types on QwertyLayout() with one keyboard model: the decoder and all that it needs.
 class Typist {
  public:
-  using Clock = keyboard::decoder::fst::LatencyAdaptingDecoder::Clock;
+  // What a caller may bring.
+  struct Parts {
+    std::unique_ptr<keyboard::decoder::fst::SpatialModel> spatial_model;  // null: a `BikeyModel`
+    // Makes the user's own models, over the word symbols with the words of the user.
+    std::function<std::unique_ptr<speech_decoder::keyboard::RescoringModel>(
+        speech::AugmentedSymbolTable* word_symbols)>
+        rescoring_model;
+    // Tells how long decodes take.
+    keyboard::decoder::fst::LatencyAdaptingDecoder::Clock clock = CycleClockNow;
+  };
 
   // Null, with the reason in the log, when the model cannot be decoded with. The model must outlive
-  // the typist. The clock tells how long decodes take.
+  // the typist.
   static std::unique_ptr<Typist> Create(const keyboard::decoder::fst::FstModel& model,
-                                        const speech_decoder::FstSearchParams& params,
-                                        Clock clock = CycleClockNow);
+                                        const speech_decoder::FstSearchParams& params) {
+    return Create(model, params, Parts());
+  }
+  static std::unique_ptr<Typist> Create(const keyboard::decoder::fst::FstModel& model,
+                                        const speech_decoder::FstSearchParams& params, Parts parts);
 
   // The text before the cursor; "<S>" stands for the start of a sentence.
   void SetContext(std::string_view text) { context_->SetText(text); }
@@ -51,7 +66,7 @@ class Typist {
 
   const keyboard::decoder::fst::FstModel* model_;
   speech_decoder::FstSearchParams params_;
-  std::unique_ptr<fst::SymbolTable> word_symbols_;
+  std::unique_ptr<speech::AugmentedSymbolTable> word_symbols_;
   std::unique_ptr<keyboard::decoder::CharToWordFst> user_words_;  // null without room for them
   std::unique_ptr<keyboard::decoder::fst::WordContextInterface> context_;
   std::unique_ptr<keyboard::decoder::fst::SpatialModel> spatial_model_;

@@ -16,10 +16,7 @@
 #include "inputmethod/keyboard/decoder/fst/result/fst-decoder-result-interface.h"
 #include "speech/decoder2/contrib/keyboard/rescoring_model.h"
 #include "speech/decoder2/contrib/keyboard/word_completion_interface.h"
-
-namespace speech_decoder {
-class FstSearchParams;
-}  // namespace speech_decoder
+#include "speech/decoder2/fst_search_params.pb.h"
 
 namespace keyboard {
 namespace decoder {
@@ -34,17 +31,35 @@ namespace fst {
 class FstModel;
 class SpatialModel;
 
+// What a decode is told beside the touches and their context.
+struct DecodeOptions {
+  bool incremental = true;  // go on after the last decode where that is possible
+  bool is_active = true;    // this is what the user types, not something else
+  bool want_result = true;  // without one, the touches only count for completions
+};
+
+// What a decoder is built on.
+struct FstKeyboardDecoderParts {
+  const FstModel* model = nullptr;
+  speech_decoder::FstSearchParams search_params;
+  const ::fst::SymbolTable* word_symbols = nullptr;
+  const ::fst::ExpandedFst<::fst::StdArc>* extra_lm = nullptr;  // the user's words; may be null
+  const KeyboardLayout* layout = nullptr;
+  SpatialModel* spatial_model = nullptr;
+  std::unique_ptr<speech_decoder::keyboard::RescoringModel> rescoring_model;  // may be null
+  speech_decoder::keyboard::WordCompletionPredictorFactory completion_factory;
+  bool with_partial_selections = true;  // where the model offers them
+};
+
 // Decodes touches with one keyboard model. Its owner calls it from one thread at a time.
 class FstKeyboardDecoderInterface {
  public:
   virtual ~FstKeyboardDecoderInterface() = default;
 
-  // Searches the touches, going on after the last decode where `incremental` allows it. `is_active`
-  // tells the decode of what is being typed from others. Null without `want_result`.
+  // Searches the touches. Null when no result is wanted.
   virtual std::unique_ptr<FstDecoderResultInterface> Decode(const TouchPointRange& range,
                                                             WordContextInterface* context,
-                                                            bool incremental, bool is_active,
-                                                            bool want_result) = 0;
+                                                            const DecodeOptions& options) = 0;
 
   // What the touches searched last may become, extended by the predictor when both it and the
   // context are given.
@@ -75,15 +90,9 @@ class FstKeyboardDecoderInterface {
   virtual bool UpdateUnigram(int32_t label, std::string_view text, bool add) = 0;
 };
 
-// Null when the model cannot be decoded with. Everything but the rescoring model must outlive the
-// decoder; the extra FST and the rescoring model may be null.
-using FstKeyboardDecoderFactory = std::function<std::unique_ptr<FstKeyboardDecoderInterface>(
-    const speech_decoder::FstSearchParams& params, const FstModel& model,
-    const ::fst::SymbolTable* word_symbols, const ::fst::ExpandedFst<::fst::StdArc>* extra_lm,
-    const KeyboardLayout& layout, SpatialModel* spatial_model,
-    std::unique_ptr<speech_decoder::keyboard::RescoringModel> rescoring_model,
-    speech_decoder::keyboard::WordCompletionPredictorFactory completion_factory,
-    bool without_partial_selections)>;
+// Null when the model cannot be decoded with. What the parts point to must outlive the decoder.
+using FstKeyboardDecoderFactory =
+    std::function<std::unique_ptr<FstKeyboardDecoderInterface>(FstKeyboardDecoderParts parts)>;
 
 }  // namespace fst
 }  // namespace decoder

@@ -51,24 +51,19 @@ const ::fst::ExpandedFst<StdArc>* Expanded(const FstModel::StdFst* fst) {
 
 }  // namespace
 
-std::unique_ptr<FstKeyboardDecoder> FstKeyboardDecoder::Create(
-    const FstSearchParams& params, const FstModel& model, const ::fst::SymbolTable* word_symbols,
-    const ::fst::ExpandedFst<StdArc>* extra_lm, const KeyboardLayout& layout,
-    SpatialModel* spatial_model,
-    std::unique_ptr<speech_decoder::keyboard::RescoringModel> rescoring_model,
-    const speech_decoder::keyboard::WordCompletionPredictorFactory& completion_factory,
-    bool without_partial_selections) {
+std::unique_ptr<FstKeyboardDecoder> FstKeyboardDecoder::Create(FstKeyboardDecoderParts parts) {
+  const FstModel& model = *CHECK_NOTNULL(parts.model);
   CHECK(model.lexicon_fst());
-  std::unique_ptr<FstKeyboardDecoder> decoder(
-      new FstKeyboardDecoder(params, model, word_symbols, extra_lm, spatial_model));
+  std::unique_ptr<FstKeyboardDecoder> decoder(new FstKeyboardDecoder(parts));
+  SpatialModel* const spatial_model = parts.spatial_model;
   decoder->decoder_ = KeyboardDecoder::Create(
-      decoder->search_params_, *model.lexicon_fst(), *decoder->composite_lm_, *word_symbols,
-      spatial_model, std::move(rescoring_model), extra_lm,
-      speech_decoder::keyboard::MatcherFactory(model.lm_accumulator()), completion_factory);
+      decoder->search_params_, *model.lexicon_fst(), *decoder->composite_lm_, *parts.word_symbols,
+      spatial_model, std::move(parts.rescoring_model), parts.extra_lm,
+      speech_decoder::keyboard::MatcherFactory(model.lm_accumulator()), parts.completion_factory);
   if (decoder->decoder_ == nullptr) return nullptr;
-  if (!without_partial_selections) {
+  if (parts.with_partial_selections) {
     decoder->partial_selection_generator_ = CreatePartialSelectionGenerator(
-        &model, &layout,
+        &model, CHECK_NOTNULL(parts.layout),
         [self = decoder.get()](int label, float* cost) {
           return self->GetUnigramCost(label, cost);
         },
@@ -78,18 +73,17 @@ std::unique_ptr<FstKeyboardDecoder> FstKeyboardDecoder::Create(
   return decoder;
 }
 
-FstKeyboardDecoder::FstKeyboardDecoder(const FstSearchParams& params, const FstModel& model,
-                                       const ::fst::SymbolTable* word_symbols,
-                                       const ::fst::ExpandedFst<StdArc>* extra_lm,
-                                       SpatialModel* spatial_model)
-    : key_symbols_(CHECK_NOTNULL(model.key_symbols())),
-      word_symbols_(CHECK_NOTNULL(word_symbols)),
-      literal_symbols_(CHECK_NOTNULL(model.literal_symbols())),
-      spatial_model_(CHECK_NOTNULL(spatial_model)),
+FstKeyboardDecoder::FstKeyboardDecoder(const FstKeyboardDecoderParts& parts)
+    : key_symbols_(CHECK_NOTNULL(parts.model->key_symbols())),
+      word_symbols_(CHECK_NOTNULL(parts.word_symbols)),
+      literal_symbols_(CHECK_NOTNULL(parts.model->literal_symbols())),
+      spatial_model_(CHECK_NOTNULL(parts.spatial_model)),
       num_key_labels_(key_symbols_->AvailableKey()),
-      literals_start_penalty_(model.params().lattice_literals_start_penalty()),
-      unigram_single_char_only_(model.params().unigram_updater_params().single_characters_only()),
-      swap_word_texts_(model.params().swap_word_texts()) {
+      literals_start_penalty_(parts.model->params().lattice_literals_start_penalty()),
+      unigram_single_char_only_(
+          parts.model->params().unigram_updater_params().single_characters_only()),
+      swap_word_texts_(parts.model->params().swap_word_texts()) {
+  const FstModel& model = *parts.model;
   const FstModelParams& model_params = model.params();
   if (model.result_transform_fst() != nullptr) {
     result_transform_ = std::make_unique<BiseResultTransform>(
@@ -101,10 +95,10 @@ FstKeyboardDecoder::FstKeyboardDecoder(const FstSearchParams& params, const FstM
   }
   word_generator_ = std::make_unique<ResultWordGenerator>(
       *word_symbols_, literal_symbols_, model.bise_symbols(), model_params,
-      WantsTypedKeys(params) ? key_symbols_ : nullptr, char_symbols_.get());
+      WantsTypedKeys(parts.search_params) ? key_symbols_ : nullptr, char_symbols_.get());
   BuildLiteralPenaltyFst();
-  MakeLms(model, extra_lm);
-  search_params_ = AdjustParams(params);
+  MakeLms(model, parts.extra_lm);
+  search_params_ = AdjustParams(parts.search_params);
 }
 
 void FstKeyboardDecoder::MakeLms(const FstModel& model,
@@ -176,16 +170,13 @@ bool FstKeyboardDecoder::CanContinue(WordContextInterface* context) {
          context->at_sentence_start() == at_sentence_start_;
 }
 
-std::unique_ptr<FstDecoderResultInterface> FstKeyboardDecoder::Decode(const TouchPointRange& range,
-                                                                      WordContextInterface* context,
-                                                                      bool incremental,
-                                                                      bool /*is_active*/,
-                                                                      bool want_result) {
+std::unique_ptr<FstDecoderResultInterface> FstKeyboardDecoder::Decode(
+    const TouchPointRange& range, WordContextInterface* context, const DecodeOptions& options) {
   const bool can_continue = CanContinue(context);
   if (!can_continue) spatial_model_->Reset();
   spatial_model_->SelectSecondModel(range.is_gesture());
   int32_t first = spatial_model_->NumFrames();
-  if (!spatial_model_->ComputeScores(range, incremental) || !can_continue) {
+  if (!spatial_model_->ComputeScores(range, options.incremental) || !can_continue) {
     context_ = context->labels();
     at_sentence_start_ = context->at_sentence_start();
     decoder_->Reset(context_, at_sentence_start_);
@@ -195,7 +186,7 @@ std::unique_ptr<FstDecoderResultInterface> FstKeyboardDecoder::Decode(const Touc
   const int32_t last = spatial_model_->NumFrames() - 1;
   const auto found = decoder_->DecodeFrames(first, last);
   spatial_model_->ReleaseFramesUpTo(last);
-  if (!want_result) return nullptr;
+  if (!options.want_result) return nullptr;
 
   auto result = std::make_unique<FstDecoderResult>(
       *word_symbols_, word_generator_.get(), result_transform_.get(),

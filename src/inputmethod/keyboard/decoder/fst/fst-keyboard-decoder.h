@@ -34,17 +34,11 @@ namespace fst {
 class FstKeyboardDecoder : public FstKeyboardDecoderInterface {
  public:
   // A FstKeyboardDecoderFactory.
-  static std::unique_ptr<FstKeyboardDecoder> Create(
-      const speech_decoder::FstSearchParams& params, const FstModel& model,
-      const ::fst::SymbolTable* word_symbols, const ::fst::ExpandedFst<::fst::StdArc>* extra_lm,
-      const KeyboardLayout& layout, SpatialModel* spatial_model,
-      std::unique_ptr<speech_decoder::keyboard::RescoringModel> rescoring_model,
-      const speech_decoder::keyboard::WordCompletionPredictorFactory& completion_factory,
-      bool without_partial_selections);
+  static std::unique_ptr<FstKeyboardDecoder> Create(FstKeyboardDecoderParts parts);
 
   std::unique_ptr<FstDecoderResultInterface> Decode(const TouchPointRange& range,
-                                                    WordContextInterface* context, bool incremental,
-                                                    bool is_active, bool want_result) override;
+                                                    WordContextInterface* context,
+                                                    const DecodeOptions& options) override;
   speech_decoder::keyboard::FramePredictions GetCompletions(
       MultiWordPredictorInterface* predictor, WordContextInterface* context,
       const CompletionOptions& options) override;
@@ -65,10 +59,7 @@ class FstKeyboardDecoder : public FstKeyboardDecoderInterface {
   using Lattice = ::fst::VectorFst<::fst::StdLatticeArc>;
   using LmMatcher = ::fst::Matcher<::fst::Fst<::fst::StdArc>>;
 
-  FstKeyboardDecoder(const speech_decoder::FstSearchParams& params, const FstModel& model,
-                     const ::fst::SymbolTable* word_symbols,
-                     const ::fst::ExpandedFst<::fst::StdArc>* extra_lm,
-                     SpatialModel* spatial_model);
+  explicit FstKeyboardDecoder(const FstKeyboardDecoderParts& parts);
 
   void MakeLms(const FstModel& model, const ::fst::ExpandedFst<::fst::StdArc>* extra_lm);
   speech_decoder::FstSearchParams AdjustParams(speech_decoder::FstSearchParams params) const;

@@ -38,17 +38,16 @@ void LatencyAdaptingDecoder::SetBeam(float beam) {
 }
 
 std::unique_ptr<FstDecoderResultInterface> LatencyAdaptingDecoder::Decode(
-    const TouchPointRange& range, WordContextInterface* context, bool incremental, bool is_active,
-    bool want_result) {
-  const float beam = (is_active ? active_ : inactive_).beam;
+    const TouchPointRange& range, WordContextInterface* context, const DecodeOptions& options) {
+  const float beam = (options.is_active ? active_ : inactive_).beam;
   if (beam != search_params_.local_beam()) {
     SetBeam(beam);
     decoder_->SetSearchParams(search_params_, /*reset=*/false);
   }
   const int64_t start = clock_();
-  auto result = decoder_->Decode(range, context, incremental, is_active, want_result);
+  auto result = decoder_->Decode(range, context, options);
   const int64_t latency = CyclesToMilliseconds(clock_() - start);
-  if (params_.enabled()) Update(latency, is_active);
+  if (params_.enabled()) Update(latency, options.is_active);
   return result;
 }
 

@@ -30,8 +30,8 @@ class LatencyAdaptingDecoder : public FstKeyboardDecoderInterface {
                          const LatencyAdaptationParams& params, Clock clock = CycleClockNow);
 
   std::unique_ptr<FstDecoderResultInterface> Decode(const TouchPointRange& range,
-                                                    WordContextInterface* context, bool incremental,
-                                                    bool is_active, bool want_result) override;
+                                                    WordContextInterface* context,
+                                                    const DecodeOptions& options) override;
   // The beam stays as it is.
   bool SetSearchParams(const speech_decoder::FstSearchParams& params, bool reset) override;
   // Holds the beam.

@@ -27,7 +27,7 @@ class FakeDecoder : public FstKeyboardDecoderInterface {
   explicit FakeDecoder(int64_t* now) : now_(now) {}
 
   std::unique_ptr<FstDecoderResultInterface> Decode(const TouchPointRange&, WordContextInterface*,
-                                                    bool, bool, bool) override {
+                                                    const DecodeOptions&) override {
     *now_ += milliseconds * 1'000'000;
     return nullptr;
   }
@@ -77,7 +77,9 @@ TEST(LatencyAdaptingDecoderTest, KeepsTheLatencyBetweenItsBounds) {
   const TouchData touches;
   const auto decode = [&](int64_t milliseconds, bool is_active) {
     fake.milliseconds = milliseconds;
-    decoder.Decode(TouchPointRange(&touches), nullptr, true, is_active, true);
+    DecodeOptions options;
+    options.is_active = is_active;
+    decoder.Decode(TouchPointRange(&touches), nullptr, options);
     return decoder.GetDebugState().int_2();
   };
 
@@ -112,11 +114,17 @@ TEST(LatencyAdaptingDecoderTest, ChangesTheBeamInTheMiddleOfAWord) {
   ASSERT_NE(model, nullptr);
 
   int64_t now = 0;
-  const auto slow = Typist::Create(*model, params.search_params(), [&now] { return now += 6e7; });
+  const auto create = [&model](const FstSearchParams& search_params,
+                               LatencyAdaptingDecoder::Clock clock) {
+    Typist::Parts parts;
+    parts.clock = std::move(clock);
+    return Typist::Create(*model, search_params, std::move(parts));
+  };
+  const auto slow = create(params.search_params(), [&now] { return now += 6e7; });
   FstSearchParams narrow = params.search_params();
   narrow.set_local_beam(15);
   narrow.set_lattice_beam(15);
-  const auto fresh = Typist::Create(*model, narrow, [] { return 0; });
+  const auto fresh = create(narrow, [] { return 0; });
   const auto texts = [](const FstDecoderHypothesisList& list) {
     std::map<std::string, float> costs;
     for (const auto& hypothesis : list.hypotheses()) costs[hypothesis.text] = hypothesis.score();

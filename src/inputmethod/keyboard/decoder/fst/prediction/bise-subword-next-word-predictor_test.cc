@@ -36,8 +36,12 @@ struct Model {
     ::fst::ArcSort(&lm, ::fst::ILabelCompare<StdArc>());
     params.set_lm_type(fst::BISE_LM);
     bise_symbols = std::make_unique<fst::BiseSymbols>(&symbols, params);
-    return MakeNextWordPredictor(params, &lm, &symbols, nullptr, user_words, nullptr, data,
-                                 bise_symbols.get());
+    NextWordPredictorParts parts;
+    parts.main_lm = &lm;
+    parts.word_symbols = &symbols;
+    parts.rescoring_model = user_words;
+    parts.bise_symbols = bise_symbols.get();
+    return MakeNextWordPredictor(parts, params, data);
   }
 
   ::fst::SymbolTable symbols;

@@ -83,7 +83,7 @@ void GraphRescoringMultiWordPredictor::ExtendCompletions(const CompletionOptions
         absl::StrAppend(&text, separator, word_symbols_.Find(segment.olabel));
     }
     WordPredictions path = {{text, completion.graph_cost}};
-    ExtendPath(options.count, context, &path);
+    ExtendPath(options.text_length, context, &path);
     for (size_t j = 1; j < path.size(); ++j) {
       ExtendCompletion(word_symbols_.Find(path[j].first), path[j].second, &completion);
     }

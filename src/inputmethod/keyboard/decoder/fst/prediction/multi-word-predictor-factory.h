@@ -3,25 +3,29 @@
 
 #include <fst/symbol-table.h>
 
-#include <cstdint>
 #include <memory>
 
 #include "inputmethod/keyboard/decoder/fst/prediction/multi-word-predictor-interface.h"
 #include "inputmethod/keyboard/decoder/fst/prediction/next-word-predictor-interface.h"
+#include "inputmethod/keyboard/decoder/fst/prediction/word-paths.h"
 #include "inputmethod/keyboard/decoder/fst/proto/fst-model-params.pb.h"
 #include "inputmethod/keyboard/lm/neural/graph-rescoring-model-interface.h"
 
 namespace keyboard {
 namespace decoder {
 
-// Null when the model has no use for one. The pointers must outlive the predictor; the graph
-// rescoring model is needed with `use_graph_rescoring` only.
+// What a multi-word predictor is built on; all of it must outlive the predictor.
+struct MultiWordPredictorParts {
+  NextWordPredictorInterface* next_word_predictor = nullptr;
+  const ::fst::SymbolTable* word_symbols = nullptr;
+  bool use_graph_rescoring = false;  // the model decides how long a phrase gets
+  lm::GraphRescoringModelInterface* graph_rescoring_model = nullptr;
+};
+
+// Null when the language model has no use for one, or what it needs is missing.
 std::unique_ptr<MultiWordPredictorInterface> MakeMultiWordPredictor(
-    NextWordPredictorInterface* next_word_predictor, const ::fst::SymbolTable* word_symbols,
-    lm::GraphRescoringModelInterface* graph_rescoring_model,
-    const fst::FstModelParams& fst_model_params, bool use_graph_rescoring, int32_t min_words,
-    int32_t max_words, int32_t branching, float word_penalty, float flag_penalty,
-    float cost_threshold);
+    const MultiWordPredictorParts& parts, const fst::FstModelParams& model_params,
+    MultiWordParams params);
 
 }  // namespace decoder
 }  // namespace keyboard

@@ -13,8 +13,8 @@ namespace keyboard {
 namespace decoder {
 
 struct CompletionOptions {
-  bool flag = false;  // the words were entered by a gesture
-  int32_t count = 0;  // characters typed, of a word that was typed letter by letter
+  bool is_gesture = false;
+  int32_t text_length = 0;  // of what was typed letter by letter, in characters
 };
 
 // Proposes phrases: what may follow the text before the cursor, or a completed word, for several

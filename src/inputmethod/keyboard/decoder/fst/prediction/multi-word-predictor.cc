@@ -26,7 +26,7 @@ MultiWordPredictor::MultiWordPredictor(NextWordPredictorInterface* next_word_pre
 std::vector<WordPredictions> MultiWordPredictor::PredictPaths(fst::WordContextInterface* context,
                                                               int32_t num_predictions) {
   if (context == nullptr) return {};
-  return FindPaths(context, /*flag=*/false, /*offset=*/0, num_predictions);
+  return FindPaths(context, /*is_gesture=*/false, /*offset=*/0, num_predictions);
 }
 
 void MultiWordPredictor::ExtendCompletions(const CompletionOptions& options,
@@ -46,7 +46,7 @@ void MultiWordPredictor::ExtendCompletions(const CompletionOptions& options,
     AppendCompletion(completion, word_symbols_, context);
     const int32_t offset =
         Utf8LengthInChars(context->text()) - Utf8LengthInChars(context_text.text());
-    for (const WordPredictions& path : FindPaths(context, options.flag, offset, 0)) {
+    for (const WordPredictions& path : FindPaths(context, options.is_gesture, offset, 0)) {
       WordCompletion extended = completion;
       for (const auto& [word, cost] : path) {
         ExtendCompletion(word_symbols_.Find(word), cost, &extended);
@@ -58,9 +58,9 @@ void MultiWordPredictor::ExtendCompletions(const CompletionOptions& options,
 }
 
 std::vector<WordPredictions> MultiWordPredictor::FindPaths(fst::WordContextInterface* context,
-                                                           bool flag, int32_t offset,
+                                                           bool is_gesture, int32_t offset,
                                                            int32_t min_predictions) {
-  const float penalty = params_.word_penalty + (flag ? params_.flag_penalty : 0);
+  const float penalty = params_.word_penalty + (is_gesture ? params_.gesture_word_penalty : 0);
   Search search = {context, penalty, offset, min_predictions, {}};
   Expand({}, 1, &search);
   return std::move(search.paths);

@@ -45,7 +45,7 @@ class MultiWordPredictor : public MultiWordPredictorInterface {
   MultiWordPredictor(NextWordPredictorInterface* next_word_predictor,
                      const ::fst::SymbolTable* word_symbols, const MultiWordParams& params);
 
-  std::vector<WordPredictions> FindPaths(fst::WordContextInterface* context, bool flag,
+  std::vector<WordPredictions> FindPaths(fst::WordContextInterface* context, bool is_gesture,
                                          int32_t offset, int32_t min_predictions);
   // Adds the phrases that go on from the words of `prefix`. With their next word, they have
   // `words_predicted` words.

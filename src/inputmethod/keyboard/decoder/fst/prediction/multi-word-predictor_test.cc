@@ -76,9 +76,14 @@ class MultiWordPredictorTest : public testing::Test {
   std::unique_ptr<MultiWordPredictorInterface> MakePredictor(int32_t min_words, int32_t max_words,
                                                              int32_t branching,
                                                              LengthModel* model = nullptr) {
-    return MakeMultiWordPredictor(&next_words_, &symbols_, model, {}, model != nullptr, min_words,
-                                  max_words, branching, /*word_penalty=*/0.5, /*flag_penalty=*/0.25,
-                                  /*cost_threshold=*/2);
+    MultiWordParams params;
+    params.min_words = min_words;
+    params.max_words = max_words;
+    params.branching = branching;
+    params.word_penalty = 0.5;
+    params.gesture_word_penalty = 0.25;
+    params.cost_threshold = 2;
+    return MakeMultiWordPredictor({&next_words_, &symbols_, model != nullptr, model}, {}, params);
   }
 
   WordPredictions Predict(MultiWordPredictorInterface* predictor, const std::string& text) {
@@ -145,7 +150,7 @@ TEST_F(MultiWordPredictorTest, ExtendsTheBestCompletions) {
   std::vector<WordCompletion> completions =
       MakeCompletions({{"it", 1.9}, {"you", 1.5}, {"how", 0.5}});
   context_->SetText("so");
-  predictor->ExtendCompletions({/*flag=*/true, 0}, context_.get(), &completions);
+  predictor->ExtendCompletions({/*is_gesture=*/true}, context_.get(), &completions);
   EXPECT_EQ(context_->text(), "so");
   // "how are you" has ten characters with the blank before it.
   ASSERT_EQ(completions.size(), 8u);
@@ -194,7 +199,7 @@ TEST_F(MultiWordPredictorTest, LetsAModelExtendCompletions) {
   std::vector<WordCompletion> completions =
       MakeCompletions({{"is", 4}, {"you", 3}, {"are", 2}, {"how", 1}, {"who", 0.5}});
   context_->SetText("so");
-  predictor->ExtendCompletions({false, /*count=*/2}, context_.get(), &completions);
+  predictor->ExtendCompletions({false, /*text_length=*/2}, context_.get(), &completions);
   EXPECT_EQ(context_->text(), "so");
   ASSERT_EQ(completions.size(), 5u);
   EXPECT_EQ(Text(completions[0]), "who");
@@ -209,8 +214,7 @@ TEST_F(MultiWordPredictorTest, NeedsWordsAndAFittingModel) {
   fst::FstModelParams params;
   LengthModel model;
   const auto make = [&](bool use_model) {
-    return MakeMultiWordPredictor(&next_words_, &symbols_, &model, params, use_model, 1, 2, 0, 0, 0,
-                                  0);
+    return MakeMultiWordPredictor({&next_words_, &symbols_, use_model, &model}, params, {1, 2});
   };
   EXPECT_NE(make(true), nullptr);
   model.outputs = 2;

@@ -31,16 +31,13 @@ void AddUnigramPenalty(const StdFst& main_lm, double penalty,
 }  // namespace
 
 std::unique_ptr<NextWordPredictorInterface> MakeNextWordPredictor(
-    const fst::FstModelParams& params, const StdFst* main_lm,
-    const ::fst::SymbolTable* word_symbols, const ::fst::SymbolTable* extra_word_symbols,
-    speech_decoder::keyboard::RescoringModel* rescoring_model,
-    const WeightDiscounter* weight_discounter,
-    const fst::PrecomputedPredictionsData& precomputed_predictions,
-    const fst::BiseSymbols* bise_symbols) {
+    const NextWordPredictorParts& parts, const fst::FstModelParams& params,
+    fst::PrecomputedPredictionsData predictions) {
+  const StdFst* const main_lm = parts.main_lm;
+  const ::fst::SymbolTable* const word_symbols = parts.word_symbols;
   if (main_lm == nullptr || word_symbols == nullptr) return nullptr;
   const double backoff_penalty = params.prediction_params().prediction_cost_4();
   const float dynamic_base_cost = params.prediction_params().prediction_cost_3();
-  fst::PrecomputedPredictionsData predictions = precomputed_predictions;
   if (params.lm_content_version() <= kLastVersionWithoutPenalty) {
     AddUnigramPenalty(*main_lm, backoff_penalty, &predictions);
   }
@@ -51,12 +48,12 @@ std::unique_ptr<NextWordPredictorInterface> MakeNextWordPredictor(
       std::unique_ptr<NextWordPredictor> predictor;
       if (rewriter != nullptr) {
         predictor = std::make_unique<CompoundNextWordPredictor>(
-            dynamic_base_cost, backoff_penalty, main_lm, word_symbols, extra_word_symbols,
-            rescoring_model, std::move(rewriter));
+            dynamic_base_cost, backoff_penalty, main_lm, word_symbols, parts.extra_word_symbols,
+            parts.rescoring_model, std::move(rewriter));
       } else {
-        predictor =
-            std::make_unique<NextWordPredictor>(dynamic_base_cost, backoff_penalty, main_lm,
-                                                word_symbols, extra_word_symbols, rescoring_model);
+        predictor = std::make_unique<NextWordPredictor>(dynamic_base_cost, backoff_penalty, main_lm,
+                                                        word_symbols, parts.extra_word_symbols,
+                                                        parts.rescoring_model);
       }
       predictor->LoadPrecomputedPredictions(predictions);
       return predictor;
@@ -64,12 +61,13 @@ std::unique_ptr<NextWordPredictorInterface> MakeNextWordPredictor(
     case fst::CHAR_LM:
       return SubwordNextWordPredictor::Create(backoff_penalty, main_lm, word_symbols,
                                               word_symbols->Find(params.word_terminator_symbol()),
-                                              rescoring_model, weight_discounter, predictions);
-    case fst::BISE_LM:
-      CHECK(bise_symbols != nullptr);
-      return MakeBiseSubwordNextWordPredictor(dynamic_base_cost, backoff_penalty, main_lm,
-                                              word_symbols, bise_symbols, rescoring_model, params,
+                                              parts.rescoring_model, parts.weight_discounter,
                                               predictions);
+    case fst::BISE_LM:
+      CHECK(parts.bise_symbols != nullptr);
+      return MakeBiseSubwordNextWordPredictor(dynamic_base_cost, backoff_penalty, main_lm,
+                                              word_symbols, parts.bise_symbols,
+                                              parts.rescoring_model, params, predictions);
   }
   LOG(ERROR) << "Unable to create next word predictor.  Unknown LM type: " << params.lm_type();
   return nullptr;

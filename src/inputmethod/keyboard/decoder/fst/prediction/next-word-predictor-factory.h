@@ -19,17 +19,21 @@ class BiseSymbols;
 }  // namespace fst
 class WeightDiscounter;
 
+// What a next-word predictor is built on; all of it must outlive the predictor.
+struct NextWordPredictorParts {
+  const ::fst::Fst<::fst::StdArc>* main_lm = nullptr;
+  const ::fst::SymbolTable* word_symbols = nullptr;
+  // These may be null.
+  const ::fst::SymbolTable* extra_word_symbols = nullptr;  // the user's own words
+  speech_decoder::keyboard::RescoringModel* rescoring_model = nullptr;
+  const WeightDiscounter* weight_discounter = nullptr;
+  const fst::BiseSymbols* bise_symbols = nullptr;  // models of word segments need them
+};
+
 // Makes the predictor for what the labels of a model stand for; null when the model does not do.
-//
-// The pointers must outlive the predictor. The extra word symbols, the rescoring model and the
-// weight discounter may be null, and so may the segment symbols of models that need none.
 std::unique_ptr<NextWordPredictorInterface> MakeNextWordPredictor(
-    const fst::FstModelParams& params, const ::fst::Fst<::fst::StdArc>* main_lm,
-    const ::fst::SymbolTable* word_symbols, const ::fst::SymbolTable* extra_word_symbols,
-    speech_decoder::keyboard::RescoringModel* rescoring_model,
-    const WeightDiscounter* weight_discounter,
-    const fst::PrecomputedPredictionsData& precomputed_predictions,
-    const fst::BiseSymbols* bise_symbols);
+    const NextWordPredictorParts& parts, const fst::FstModelParams& params,
+    fst::PrecomputedPredictionsData predictions = {});
 
 }  // namespace decoder
 }  // namespace keyboard

@@ -20,8 +20,11 @@ std::unique_ptr<NextWordPredictorInterface> MakePredictor(
     const fixtures::KeyboardModel& model, speech_decoder::keyboard::RescoringModel* user_words,
     const fst::PrecomputedPredictionsData& precomputed = {},
     const fst::FstModelParams& params = {}) {
-  return MakeNextWordPredictor(params, model.lm.get(), &model.word_symbols, nullptr, user_words,
-                               nullptr, precomputed, nullptr);
+  NextWordPredictorParts parts;
+  parts.main_lm = model.lm.get();
+  parts.word_symbols = &model.word_symbols;
+  parts.rescoring_model = user_words;
+  return MakeNextWordPredictor(parts, params, precomputed);
 }
 
 void ExpectNear(const WordPredictions& actual, const WordPredictions& expected,
@@ -171,8 +174,7 @@ TEST(NextWordPredictorTest, PredictsNeitherPiecesOfCompoundsNorWhatIsNoWord) {
   lm.AddArc(0, ::fst::StdArc(no_word, no_word, ::fst::StdArc::Weight::Zero(), 0));
   fst::FstModelParams params;
   params.set_marker_characters("+");
-  const auto predictor =
-      MakeNextWordPredictor(params, &lm, &symbols, nullptr, nullptr, nullptr, {}, nullptr);
+  const auto predictor = MakeNextWordPredictor({&lm, &symbols}, params);
   ExpectNear(predictor->Predict({"haus"}, 9), {{"haus", 11}, {"tür", 14}}, "");
   auto* const compound = dynamic_cast<CompoundNextWordPredictor*>(predictor.get());
   ASSERT_NE(compound, nullptr);
@@ -181,12 +183,8 @@ TEST(NextWordPredictorTest, PredictsNeitherPiecesOfCompoundsNorWhatIsNoWord) {
 
 TEST(NextWordPredictorTest, NeedsAModel) {
   const auto model = fixtures::BuildKeyboardModel({{"a", 1}}, {});
-  EXPECT_EQ(MakeNextWordPredictor({}, nullptr, &model.word_symbols, nullptr, nullptr, nullptr, {},
-                                  nullptr),
-            nullptr);
-  EXPECT_EQ(
-      MakeNextWordPredictor({}, model.lm.get(), nullptr, nullptr, nullptr, nullptr, {}, nullptr),
-      nullptr);
+  EXPECT_EQ(MakeNextWordPredictor({nullptr, &model.word_symbols}, {}), nullptr);
+  EXPECT_EQ(MakeNextWordPredictor({model.lm.get(), nullptr}, {}), nullptr);
 }
 
 }  // namespace

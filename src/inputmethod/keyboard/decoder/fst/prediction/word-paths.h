@@ -24,10 +24,10 @@ struct MultiWordParams {
   int32_t min_words = 0;
   int32_t max_words = 0;
   int32_t branching = 0;  // predictions that are followed after each word; 0: no limit
-  int32_t predictions_per_request = 10;
+  int32_t predictions_per_request = 10;  // the factory takes it from the model
   int32_t max_characters = 12;
   float word_penalty = 0;
-  float flag_penalty = 0;  // for each word after a gesture
+  float gesture_word_penalty = 0;  // for each word after a gesture, beside the other
   float cost_threshold = 0;
 };
 

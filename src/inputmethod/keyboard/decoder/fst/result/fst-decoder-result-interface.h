@@ -18,6 +18,16 @@ namespace fst {
 // Texts of keys with their costs.
 using KeyPredictions = std::vector<std::pair<std::string, float>>;
 
+// What is read from a result.
+struct ResultOptions {
+  int32_t max_results = 20;  // from the paths that the search found
+  int32_t max_paths = 100;   // looked through for them
+  float lm_offset = 0;       // taken off every language-model score
+  bool with_partial_selections = false;
+  bool best_completion_only = false;  // and that only when nothing else was found
+  Reading reading;                    // for partial selections
+};
+
 // What one decode or prediction hands back: it yields hypotheses on request.
 class FstDecoderResultInterface {
  public:
@@ -26,12 +36,8 @@ class FstDecoderResultInterface {
   // Written into every hypothesis that follows.
   virtual void SetDecoderIndex(int32_t index) = 0;
 
-  // Adds up to `n_results` hypotheses to the set, read from at most `max_paths` paths, and the
-  // completions: all of them, or only the best when nothing else was found. `lm_offset` is taken
-  // off every language-model score.
-  virtual void GetResults(int32_t n_results, int32_t max_paths, float lm_offset,
-                          bool with_partial_selections, bool best_completion_only,
-                          const Reading& reading, const TouchPointRange& range,
+  // Adds words, phrases and completions to the set.
+  virtual void GetResults(const ResultOptions& options, const TouchPointRange& range,
                           FstDecoderHypothesisList* result_set) = 0;
   // Answers a request for more suggestions.
   virtual void GetPartialSelections(int32_t count, const Reading& reading,

@@ -110,23 +110,22 @@ void FstDecoderResult::SetLattice(const Lattice& lattice) {
   if (VLOG_IS_ON(2)) LogLattice(lattice_);
 }
 
-void FstDecoderResult::GetResults(int32_t n_results, int32_t max_paths, float lm_offset,
-                                  bool with_partial_selections, bool best_completion_only,
-                                  const Reading& reading, const TouchPointRange& range,
+void FstDecoderResult::GetResults(const ResultOptions& options, const TouchPointRange& range,
                                   FstDecoderHypothesisList* result_set) {
   VLOG(2) << "Results:";
-  if (lattice_.Start() != ::fst::kNoStateId) {
-    AddPaths(n_results, max_paths, lm_offset, result_set);
-  }
-  AddCompletionHypotheses(best_completion_only, lm_offset, result_set);
-  if (with_partial_selections && partial_selection_generator_ != nullptr) {
+  if (lattice_.Start() != ::fst::kNoStateId) AddPaths(options, result_set);
+  AddCompletionHypotheses(options, result_set);
+  if (options.with_partial_selections && partial_selection_generator_ != nullptr) {
     partial_selection_generator_->Reset();
-    result_set->Merge(partial_selection_generator_->ComputePartialSelections(
-        reading, &range, result_set, nullptr, nullptr));
+    PartialSelectionRequest request;
+    request.reading = options.reading;
+    request.range = &range;
+    request.hypotheses = result_set;
+    result_set->Merge(partial_selection_generator_->ComputePartialSelections(request));
   }
 }
 
-void FstDecoderResult::AddPaths(int32_t n_results, int32_t max_paths, float lm_offset,
+void FstDecoderResult::AddPaths(const ResultOptions& options,
                                 FstDecoderHypothesisList* result_set) {
   Lattice lattice = lattice_;
   RemoveCycles(&lattice);
@@ -135,9 +134,10 @@ void FstDecoderResult::AddPaths(int32_t n_results, int32_t max_paths, float lm_o
     LOG(ERROR) << "NbestFst::SafeCreateNbest returned nullptr.";
     return;
   }
-  const int64_t target = static_cast<int64_t>(result_set->hypotheses().size()) + n_results;
+  const int64_t target =
+      static_cast<int64_t>(result_set->hypotheses().size()) + options.max_results;
   Path path;
-  for (int32_t i = 0; i < max_paths; ++i) {
+  for (int32_t i = 0; i < options.max_paths; ++i) {
     if (static_cast<int64_t>(result_set->hypotheses().size()) >= target) return;
     if (!nbest->AddNextPath(&path)) return;
     StdLatticeWeight total = StdLatticeWeight::One();
@@ -150,7 +150,8 @@ void FstDecoderResult::AddPaths(int32_t n_results, int32_t max_paths, float lm_o
       for (HypothesisAlignment& word : words) std::swap(word.text, word.second_text);
     }
     FstDecoderHypothesis hypothesis(std::move(words), -total.input_cost,
-                                    -total.graph_cost - lm_offset, /*skip_prefix_check=*/false,
+                                    -total.graph_cost - options.lm_offset,
+                                    /*skip_prefix_check=*/false,
                                     /*raw_key=*/false);
     hypothesis.decoder_index = decoder_index_;
     LogHypothesis(hypothesis);
@@ -159,14 +160,14 @@ void FstDecoderResult::AddPaths(int32_t n_results, int32_t max_paths, float lm_o
   }
 }
 
-void FstDecoderResult::AddCompletionHypotheses(bool best_only, float lm_offset,
+void FstDecoderResult::AddCompletionHypotheses(const ResultOptions& options,
                                                FstDecoderHypothesisList* result_set) const {
   const auto add = [&](FstDecoderHypothesis completion) {
-    completion.lm_score -= lm_offset;
+    completion.lm_score -= options.lm_offset;
     completion.decoder_index = decoder_index_;
     result_set->Add(std::move(completion), /*continues=*/true);
   };
-  if (!best_only) {
+  if (!options.best_completion_only) {
     for (const FstDecoderHypothesis& completion : completions_) add(completion);
     return;
   }
@@ -184,8 +185,12 @@ void FstDecoderResult::GetPartialSelections(int32_t count, const Reading& readin
                                             const FstDecoderHypothesisList& input_set,
                                             FstDecoderHypothesisList* result_set) {
   if (partial_selection_generator_ == nullptr) return;
-  result_set->Merge(partial_selection_generator_->ComputePartialSelections(
-      reading, &range, &input_set, &count, nullptr));
+  PartialSelectionRequest request;
+  request.reading = reading;
+  request.range = &range;
+  request.hypotheses = &input_set;
+  request.num_more = count;
+  result_set->Merge(partial_selection_generator_->ComputePartialSelections(request));
 }
 
 std::vector<int32_t> FstDecoderResult::BestPathLabels() const {
@@ -254,8 +259,7 @@ void NextWordPredictionResult::SetPredictions(const WordPredictions& predictions
   }
 }
 
-void NextWordPredictionResult::GetResults(int32_t, int32_t, float, bool, bool, const Reading&,
-                                          const TouchPointRange&,
+void NextWordPredictionResult::GetResults(const ResultOptions&, const TouchPointRange&,
                                           FstDecoderHypothesisList* result_set) {
   VLOG(2) << "Next word predictions: ";
   for (FstDecoderHypothesis prediction : predictions_) {

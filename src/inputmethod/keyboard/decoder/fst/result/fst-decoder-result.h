@@ -35,9 +35,8 @@ class FstDecoderResult : public FstDecoderResultInterface {
   void SetLattice(const Lattice& lattice);
 
   void SetDecoderIndex(int32_t index) override { decoder_index_ = index; }
-  void GetResults(int32_t n_results, int32_t max_paths, float lm_offset,
-                  bool with_partial_selections, bool best_completion_only, const Reading& reading,
-                  const TouchPointRange& range, FstDecoderHypothesisList* result_set) override;
+  void GetResults(const ResultOptions& options, const TouchPointRange& range,
+                  FstDecoderHypothesisList* result_set) override;
   void GetPartialSelections(int32_t count, const Reading& reading, const TouchPointRange& range,
                             const FstDecoderHypothesisList& input_set,
                             FstDecoderHypothesisList* result_set) override;
@@ -51,9 +50,8 @@ class FstDecoderResult : public FstDecoderResultInterface {
  private:
   using Path = std::vector<::fst::StdLatticeArc>;
 
-  void AddPaths(int32_t n_results, int32_t max_paths, float lm_offset,
-                FstDecoderHypothesisList* result_set);
-  void AddCompletionHypotheses(bool best_only, float lm_offset,
+  void AddPaths(const ResultOptions& options, FstDecoderHypothesisList* result_set);
+  void AddCompletionHypotheses(const ResultOptions& options,
                                FstDecoderHypothesisList* result_set) const;
   Path TransformPath(const Path& path) const;
 
@@ -75,10 +73,9 @@ class NextWordPredictionResult : public FstDecoderResultInterface {
   void SetPredictions(const WordPredictions& predictions);
 
   void SetDecoderIndex(int32_t index) override { decoder_index_ = index; }
-  // Adds all predictions, whatever the arguments.
-  void GetResults(int32_t n_results, int32_t max_paths, float lm_offset,
-                  bool with_partial_selections, bool best_completion_only, const Reading& reading,
-                  const TouchPointRange& range, FstDecoderHypothesisList* result_set) override;
+  // Adds all predictions, whatever the options.
+  void GetResults(const ResultOptions& options, const TouchPointRange& range,
+                  FstDecoderHypothesisList* result_set) override;
   void GetPartialSelections(int32_t, const Reading&, const TouchPointRange&,
                             const FstDecoderHypothesisList&, FstDecoderHypothesisList*) override {}
   const std::vector<::fst::StdLatticeArc>* best_path() const override { return nullptr; }

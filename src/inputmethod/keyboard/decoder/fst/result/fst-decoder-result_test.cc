@@ -22,17 +22,15 @@ using speech_decoder::keyboard::WordCompletion;
 // Proposes "first" and, when asked for more, that many texts.
 class FakePartialSelections : public PartialSelectionGeneratorInterface {
  public:
-  FstDecoderHypothesisList ComputePartialSelections(const Reading& reading, const TouchPointRange*,
-                                                    const FstDecoderHypothesisList* hypotheses,
-                                                    const int* more_suggestions_count,
-                                                    ReadingTextHypInfos*) override {
+  FstDecoderHypothesisList ComputePartialSelections(
+      const PartialSelectionRequest& request) override {
     FstDecoderHypothesisList list;
-    if (more_suggestions_count == nullptr) {
+    if (!request.num_more) {
       EXPECT_TRUE(is_reset);
-      list.Add(Make(absl::StrCat("first after ", hypotheses->hypotheses().size())), false);
+      list.Add(Make(absl::StrCat("first after ", request.hypotheses->hypotheses().size())), false);
     }
-    for (int i = 0; more_suggestions_count != nullptr && i < *more_suggestions_count; ++i) {
-      list.Add(Make(absl::StrCat(reading.first, i)), false);
+    for (int i = 0; i < request.num_more.value_or(0); ++i) {
+      list.Add(Make(absl::StrCat(request.reading.first, i)), false);
     }
     is_reset = false;
     return list;
@@ -102,9 +100,14 @@ class FstDecoderResultTest : public testing::Test {
   // As "text score" with "+" for what continues, best first.
   std::string Results(FstDecoderResultInterface* result, int n_results, int max_paths,
                       bool best_completion_only = false, bool with_partial_selections = false) {
+    ResultOptions options;
+    options.max_results = n_results;
+    options.max_paths = max_paths;
+    options.lm_offset = 0.5;
+    options.with_partial_selections = with_partial_selections;
+    options.best_completion_only = best_completion_only;
     FstDecoderHypothesisList list;
-    result->GetResults(n_results, max_paths, /*lm_offset=*/0.5, with_partial_selections,
-                       best_completion_only, {"", 0}, TouchPointRange(&touches_), &list);
+    result->GetResults(options, TouchPointRange(&touches_), &list);
     list.Finalize();
     return Describe(list);
   }
@@ -171,8 +174,8 @@ TEST_F(FstDecoderResultTest, ExchangesTexts) {
   FstDecoderResult result = MakeResult(/*swap_word_texts=*/true);
   result.SetLattice(SmallLattice());
   FstDecoderHypothesisList list;
-  result.GetResults(1, 1, 0, false, false, {"", 0}, TouchPointRange(&touches_), &list);
-  ASSERT_EQ(list.hypotheses().size(), 1u);
+  result.GetResults({}, TouchPointRange(&touches_), &list);
+  ASSERT_FALSE(list.hypotheses().empty());
   EXPECT_EQ(list.hypotheses()[0].second_text, "a b");
 }
 

@@ -3,6 +3,7 @@
 
 #include <cstdint>
 #include <functional>
+#include <optional>
 #include <set>
 #include <string>
 #include <utility>
@@ -39,22 +40,29 @@ using FrameOfPointFn = std::function<int(int)>;
 // False for a word without a cost of its own.
 using UnigramCostFn = std::function<bool(int, float*)>;
 
+// What partial selections are made from.
+struct PartialSelectionRequest {
+  Reading reading;
+  const TouchPointRange* range = nullptr;  // may be null
+  const FstDecoderHypothesisList* hypotheses = nullptr;
+  // How many more the user asks for; nothing right after a decode.
+  std::optional<int32_t> num_more;
+  // The readings found so far, shared by the generators of one request; may be null.
+  ReadingTextHypInfos* reading_infos = nullptr;
+};
+
 // Proposes candidates that cover only the beginning of the input, after a decode and again when the
 // user asks for more suggestions.
 class PartialSelectionGeneratorInterface {
  public:
   virtual ~PartialSelectionGeneratorInterface() = default;
 
-  // `more_suggestions_count` is null right after a decode, and the wanted number later on.
-  // `reading_infos`, shared by the generators of one request, may be null.
   virtual FstDecoderHypothesisList ComputePartialSelections(
-      const Reading& reading, const TouchPointRange* range,
-      const FstDecoderHypothesisList* hypotheses, const int* more_suggestions_count,
-      ReadingTextHypInfos* reading_infos) = 0;
+      const PartialSelectionRequest& request) = 0;
 
   // The next request is the first one after a decode.
   virtual void Reset() = 0;
-  // It only answers requests with a count.
+  // It only answers users who ask for more.
   virtual bool RequiresMoreSuggestionsCount() const { return false; }
   virtual bool HasMorePartialSelections() const = 0;
 };

@@ -73,24 +73,24 @@ CompositePartialSelectionGenerator::CompositePartialSelectionGenerator(Generator
     : generators_(std::move(generators)) {}
 
 FstDecoderHypothesisList CompositePartialSelectionGenerator::ComputePartialSelections(
-    const Reading& reading, const TouchPointRange* range,
-    const FstDecoderHypothesisList* hypotheses, const int* more_suggestions_count,
-    ReadingTextHypInfos* /*reading_infos*/) {
+    const PartialSelectionRequest& request) {
   FstDecoderHypothesisList candidates;
-  if (hypotheses == nullptr || (range != nullptr && range->is_gesture())) return candidates;
+  if (request.hypotheses == nullptr) return candidates;
+  if (request.range != nullptr && request.range->is_gesture()) return candidates;
   ReadingTextHypInfos infos;
-  if (hypotheses->prefix_check_disabled()) {
-    if (hypotheses->prefix_words().empty()) {
+  if (request.hypotheses->prefix_check_disabled()) {
+    if (request.hypotheses->prefix_words().empty()) {
       LOG(ERROR) << "Fixed prefix is empty when reading text is fixed.";
       return candidates;
     }
-    infos.insert(ReadingTextHypInfo{hypotheses->prefix_words()[0]});
+    infos.insert(ReadingTextHypInfo{request.hypotheses->prefix_words()[0]});
   }
+  PartialSelectionRequest shared = request;
+  shared.reading_infos = &infos;
   for (const auto& generator : generators_) {
     if (!generator->HasMorePartialSelections()) continue;
-    if (more_suggestions_count == nullptr && generator->RequiresMoreSuggestionsCount()) continue;
-    candidates.Merge(generator->ComputePartialSelections(reading, range, hypotheses,
-                                                         more_suggestions_count, &infos));
+    if (!request.num_more && generator->RequiresMoreSuggestionsCount()) continue;
+    candidates.Merge(generator->ComputePartialSelections(shared));
   }
   return candidates;
 }
@@ -103,12 +103,10 @@ WordPartialSelectionGenerator::WordPartialSelectionGenerator(PointOfFrameFn poin
     : point_of_frame_(std::move(point_of_frame)) {}
 
 FstDecoderHypothesisList WordPartialSelectionGenerator::ComputePartialSelections(
-    const Reading& /*reading*/, const TouchPointRange* /*range*/,
-    const FstDecoderHypothesisList* hypotheses, const int* /*more_suggestions_count*/,
-    ReadingTextHypInfos* /*reading_infos*/) {
+    const PartialSelectionRequest& request) {
   done_ = true;
   FstDecoderHypothesisList candidates;
-  for (const FstDecoderHypothesis& phrase : hypotheses->hypotheses()) {
+  for (const FstDecoderHypothesis& phrase : request.hypotheses->hypotheses()) {
     std::vector<HypothesisAlignment> words;
     int num_characters = 0;
     for (size_t i = 0; i + 1 < phrase.alignment.size(); ++i) {
@@ -137,12 +135,10 @@ PrefixPartialSelectionGenerator::PrefixPartialSelectionGenerator(
     : params_(params), point_of_frame_(std::move(point_of_frame)) {}
 
 FstDecoderHypothesisList PrefixPartialSelectionGenerator::ComputePartialSelections(
-    const Reading& /*reading*/, const TouchPointRange* /*range*/,
-    const FstDecoderHypothesisList* hypotheses, const int* /*more_suggestions_count*/,
-    ReadingTextHypInfos* /*reading_infos*/) {
+    const PartialSelectionRequest& request) {
   done_ = true;
   FstDecoderHypothesisList candidates;
-  for (const FstDecoderHypothesis& hypothesis : hypotheses->hypotheses()) {
+  for (const FstDecoderHypothesis& hypothesis : request.hypotheses->hypotheses()) {
     if (hypothesis.alignment.empty() || EndsWithZeroWidthSpace(hypothesis.text)) continue;
     AddPrefixes(hypothesis, &candidates);
   }
@@ -187,14 +183,13 @@ ReadingTextHypothesesBasedPartialSelectionGenerator::
 
 FstDecoderHypothesisList
 ReadingTextHypothesesBasedPartialSelectionGenerator::ComputePartialSelections(
-    const Reading& /*reading*/, const TouchPointRange* range,
-    const FstDecoderHypothesisList* hypotheses, const int* /*more_suggestions_count*/,
-    ReadingTextHypInfos* reading_infos) {
+    const PartialSelectionRequest& request) {
   done_ = true;
   FstDecoderHypothesisList candidates;
+  const TouchPointRange* const range = request.range;
   if (range == nullptr || range->committed_count() >= range->size()) return candidates;
-  for (const FstDecoderHypothesis& hypothesis : hypotheses->hypotheses()) {
-    const std::string text = FirstReading(hypothesis, *hypotheses);
+  for (const FstDecoderHypothesis& hypothesis : request.hypotheses->hypotheses()) {
+    const std::string text = FirstReading(hypothesis, *request.hypotheses);
     if (text.empty() || !syllable_table_->Contains(text)) continue;
     const int start = StartPoint(*range, hypothesis, point_of_frame_);
     const int end = std::min(start + Utf8CodepointCount(text), range->size());
@@ -206,8 +201,8 @@ ReadingTextHypothesesBasedPartialSelectionGenerator::ComputePartialSelections(
     FstDecoderHypothesis candidate({syllable}, hypothesis.spatial_score, hypothesis.lm_score,
                                    /*skip_prefix_check=*/true, /*raw_key=*/true);
     candidate.decoder_index = hypothesis.decoder_index;
-    if (!hypotheses->prefix_check_disabled()) {
-      AddReadingInfo(candidate, /*is_free=*/false, reading_infos);
+    if (!request.hypotheses->prefix_check_disabled()) {
+      AddReadingInfo(candidate, /*is_free=*/false, request.reading_infos);
     }
     AddCandidate(std::move(candidate), end, &candidates);
   }

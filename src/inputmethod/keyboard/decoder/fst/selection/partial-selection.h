@@ -56,11 +56,8 @@ class CompositePartialSelectionGenerator : public PartialSelectionGeneratorInter
 
   explicit CompositePartialSelectionGenerator(Generators generators);
 
-  FstDecoderHypothesisList ComputePartialSelections(const Reading& reading,
-                                                    const TouchPointRange* range,
-                                                    const FstDecoderHypothesisList* hypotheses,
-                                                    const int* more_suggestions_count,
-                                                    ReadingTextHypInfos* reading_infos) override;
+  FstDecoderHypothesisList ComputePartialSelections(
+      const PartialSelectionRequest& request) override;
   void Reset() override;
   bool HasMorePartialSelections() const override { return false; }
 
@@ -73,11 +70,8 @@ class WordPartialSelectionGenerator : public SinglePassGenerator {
  public:
   explicit WordPartialSelectionGenerator(PointOfFrameFn point_of_frame);
 
-  FstDecoderHypothesisList ComputePartialSelections(const Reading& reading,
-                                                    const TouchPointRange* range,
-                                                    const FstDecoderHypothesisList* hypotheses,
-                                                    const int* more_suggestions_count,
-                                                    ReadingTextHypInfos* reading_infos) override;
+  FstDecoderHypothesisList ComputePartialSelections(
+      const PartialSelectionRequest& request) override;
 
  private:
   const PointOfFrameFn point_of_frame_;
@@ -89,11 +83,8 @@ class PrefixPartialSelectionGenerator : public SinglePassGenerator {
   PrefixPartialSelectionGenerator(const PrefixPartialSelectionParams& params,
                                   PointOfFrameFn point_of_frame);
 
-  FstDecoderHypothesisList ComputePartialSelections(const Reading& reading,
-                                                    const TouchPointRange* range,
-                                                    const FstDecoderHypothesisList* hypotheses,
-                                                    const int* more_suggestions_count,
-                                                    ReadingTextHypInfos* reading_infos) override;
+  FstDecoderHypothesisList ComputePartialSelections(
+      const PartialSelectionRequest& request) override;
 
  private:
   void AddPrefixes(const FstDecoderHypothesis& hypothesis,
@@ -111,11 +102,8 @@ class ReadingTextHypothesesBasedPartialSelectionGenerator : public SinglePassGen
       const SyllableTable* syllable_table, PointOfFrameFn point_of_frame,
       FrameOfPointFn frame_of_point);
 
-  FstDecoderHypothesisList ComputePartialSelections(const Reading& reading,
-                                                    const TouchPointRange* range,
-                                                    const FstDecoderHypothesisList* hypotheses,
-                                                    const int* more_suggestions_count,
-                                                    ReadingTextHypInfos* reading_infos) override;
+  FstDecoderHypothesisList ComputePartialSelections(
+      const PartialSelectionRequest& request) override;
   bool RequiresMoreSuggestionsCount() const override { return only_on_request_; }
 
  private:

@@ -47,6 +47,12 @@ std::vector<std::string> Describe(FstDecoderHypothesisList list) {
   return texts;
 }
 
+PartialSelectionRequest RequestFor(const FstDecoderHypothesisList& hypotheses) {
+  PartialSelectionRequest request;
+  request.hypotheses = &hypotheses;
+  return request;
+}
+
 // Two frames a touch point.
 int HalfFrame(int frame) { return frame / 2; }
 
@@ -66,8 +72,7 @@ TEST(WordPartialSelectionGeneratorTest, OffersTheFirstWordsOfPhrases) {
     WordPartialSelectionGenerator generator(HalfFrame);
     FstDecoderHypothesisList phrases;
     phrases.Add(FstDecoderHypothesis(c.phrase, -1, -2, false, false), false);
-    const auto offered =
-        generator.ComputePartialSelections({}, nullptr, &phrases, nullptr, nullptr);
+    const auto offered = generator.ComputePartialSelections(RequestFor(phrases));
     EXPECT_EQ(Describe(offered), c.offered);
     for (const auto& h : offered.hypotheses()) {
       EXPECT_NEAR(h.score(), h.text.size() == 1 ? -203 : -103, 0.01);
@@ -91,7 +96,7 @@ TEST(PrefixPartialSelectionGeneratorTest, OffersTheFirstPiecesOfWords) {
   };
   add({Word("中", 0, 4, 1), Word("国", 4, 8, 1), Word("人", 8, 12), Word("民", 12, 16)}, -2);
   add({Word("中", 0, 4, 1), Word("文", 4, 8)}, -7);
-  const auto offered = generator.ComputePartialSelections({}, nullptr, &words, nullptr, nullptr);
+  const auto offered = generator.ComputePartialSelections(RequestFor(words));
   EXPECT_THAT(Describe(offered), ElementsAre("中:2", "中国:4"));
   EXPECT_FLOAT_EQ(offered.Best()->score(), -(4 + 10 + 1));
 }
@@ -152,10 +157,14 @@ class SyllableSelectionTest : public testing::Test {
   }
 
   std::vector<std::string> Compute(PartialSelectionGeneratorInterface* generator,
-                                   const FstDecoderHypothesisList& hypotheses, const int* count) {
+                                   const FstDecoderHypothesisList& hypotheses,
+                                   std::optional<int32_t> num_more = std::nullopt) {
     const TouchPointRange range(&taps_);
-    return Describe(
-        generator->ComputePartialSelections({"zhongguo", 0}, &range, &hypotheses, count, nullptr));
+    PartialSelectionRequest request = RequestFor(hypotheses);
+    request.reading = {"zhongguo", 0};
+    request.range = &range;
+    request.num_more = num_more;
+    return Describe(generator->ComputePartialSelections(request));
   }
 
   const KeyboardLayout layout_ = fixtures::QwertyLayout();
@@ -177,13 +186,13 @@ TEST_F(SyllableSelectionTest, OffersWhatTheFirstSyllableIsWrittenAs) {
     for (int decode = 0; decode < 2; ++decode) {
       generator->Reset();
       // The syllables that the touches alone give need the frames of the points.
-      const std::vector<std::string> first = Compute(generator.get(), hypotheses, nullptr);
+      const std::vector<std::string> first = Compute(generator.get(), hypotheses);
       EXPECT_EQ(absl::StrJoin(first, " "),
                 knows_points ? "(zhong:5) 中:5 重:5 (zh:2)" : "(zhong:5) 中:5 重:5");
       const int more = 3;
-      EXPECT_THAT(Compute(generator.get(), hypotheses, &more), ElementsAre("钟:5", "之:2", "这:2"));
-      EXPECT_THAT(Compute(generator.get(), hypotheses, &more), ElementsAre("着:2"));
-      EXPECT_THAT(Compute(generator.get(), hypotheses, &more), IsEmpty());
+      EXPECT_THAT(Compute(generator.get(), hypotheses, more), ElementsAre("钟:5", "之:2", "这:2"));
+      EXPECT_THAT(Compute(generator.get(), hypotheses, more), ElementsAre("着:2"));
+      EXPECT_THAT(Compute(generator.get(), hypotheses, more), IsEmpty());
     }
   }
 }
@@ -193,8 +202,7 @@ TEST_F(SyllableSelectionTest, OffersAllOfTheInputWithoutACount) {
   Type("guo");
   const FstDecoderHypothesisList no_hypotheses;
   for (const bool knows_points : {true, false}) {
-    const std::vector<std::string> offered =
-        Compute(Create(knows_points).get(), no_hypotheses, nullptr);
+    const std::vector<std::string> offered = Compute(Create(knows_points).get(), no_hypotheses);
     EXPECT_THAT(offered, testing::IsSupersetOf({"国:0", "过:0"}));
   }
 }
@@ -204,10 +212,10 @@ TEST_F(SyllableSelectionTest, FollowsAFixedReading) {
   Type("zhongguo");
   const auto generator = Create();
   const FstDecoderHypothesisList fixed({"zh"}, true);
-  EXPECT_THAT(Compute(generator.get(), fixed, nullptr),
+  EXPECT_THAT(Compute(generator.get(), fixed),
               ElementsAre("之:2", "这:2", "着:2", "(zh:2)", "(zhong:5)"));
   generator->Reset();
-  EXPECT_THAT(Compute(generator.get(), FstDecoderHypothesisList({}, true), nullptr), IsEmpty());
+  EXPECT_THAT(Compute(generator.get(), FstDecoderHypothesisList({}, true)), IsEmpty());
 }
 
 TEST_F(SyllableSelectionTest, KeepsCharactersBeforeTheSyllable) {
@@ -217,8 +225,10 @@ TEST_F(SyllableSelectionTest, KeepsCharactersBeforeTheSyllable) {
   const auto generator = Create(false);
   const FstDecoderHypothesisList no_hypotheses;
   const TouchPointRange range(&taps_);
-  const auto offered =
-      generator->ComputePartialSelections({"xxguozh", 0}, &range, &no_hypotheses, nullptr, nullptr);
+  PartialSelectionRequest request = RequestFor(no_hypotheses);
+  request.reading = {"xxguozh", 0};
+  request.range = &range;
+  const auto offered = generator->ComputePartialSelections(request);
   EXPECT_THAT(Describe(offered), ElementsAre("国:5", "过:5"));
   // Two characters, then "guo", then the rest by its cheapest syllable.
   EXPECT_FLOAT_EQ(offered.Best()->lm_score, -(2 * 8 + 13));
@@ -237,7 +247,7 @@ TEST_F(SyllableSelectionTest, TakesTheGeneratorsFromTheParameters) {
   params_.set_lm_type(WORD_LM);
   SyllableParams();
   model_.set_syllable_table(nullptr);
-  EXPECT_THAT(Compute(Create().get(), FstDecoderHypothesisList(), nullptr), IsEmpty());
+  EXPECT_THAT(Compute(Create().get(), FstDecoderHypothesisList()), IsEmpty());
 }
 
 TEST(SyllableKeyScorerTest, ScoresTouches) {

@@ -64,22 +64,21 @@ ReadingTextSyllableBasedPartialSelectionGenerator::FindTarget(
 
 FstDecoderHypothesisList
 ReadingTextSyllableBasedPartialSelectionGenerator::ComputePartialSelections(
-    const Reading& /*reading*/, const TouchPointRange* range,
-    const FstDecoderHypothesisList* hypotheses, const int* /*more_suggestions_count*/,
-    ReadingTextHypInfos* reading_infos) {
+    const PartialSelectionRequest& request) {
   done_ = true;
   FstDecoderHypothesisList candidates;
+  const TouchPointRange* const range = request.range;
   if (range == nullptr || range->committed_count() >= range->size()) return candidates;
   std::vector<int32_t> codes;
   for (int i = range->committed_count(); i < range->size(); ++i) {
     codes.push_back((*range)[i].tapped_code());
   }
-  const std::optional<Target> target = FindTarget(*range, *hypotheses, codes);
+  const std::optional<Target> target = FindTarget(*range, *request.hypotheses, codes);
   if (!target) return candidates;
 
   const std::string typed = CodepointsToUtf8(codes);
-  const bool adds_readings = !hypotheses->prefix_check_disabled();
-  const float lm_cost = LargestCost(reading_infos);
+  const bool adds_readings = !request.hypotheses->prefix_check_disabled();
+  const float lm_cost = LargestCost(request.reading_infos);
   const int start = target->start_point;
   const int start_frame = std::max(frame_of_point_(start - 1), 0);
   const TouchPointRange rest(&range->data(), range->first_index() + start,
@@ -106,7 +105,8 @@ ReadingTextSyllableBasedPartialSelectionGenerator::ComputePartialSelections(
                                    /*raw_key=*/true);
     candidate.decoder_index = 1;
     if (adds_readings) {
-      AddReadingInfo(candidate, /*is_free=*/syllable.kind == SyllableSet::KIND_3, reading_infos);
+      AddReadingInfo(candidate, /*is_free=*/syllable.kind == SyllableSet::KIND_3,
+                     request.reading_infos);
       if (params_.extra_readings_limit() >= 1 && absl::StartsWith(typed, syllable.text) &&
           syllable.text.size() > best_beginning.text.size()) {
         best_beginning = candidate;
@@ -116,7 +116,9 @@ ReadingTextSyllableBasedPartialSelectionGenerator::ComputePartialSelections(
       AddCandidate(std::move(candidate), point_of_frame_(word.end), &candidates);
     }
   }
-  if (adds_readings) AddLongerReadings(typed, start_frame, best_beginning, reading_infos);
+  if (adds_readings) {
+    AddLongerReadings(typed, start_frame, best_beginning, request.reading_infos);
+  }
   return candidates;
 }
 

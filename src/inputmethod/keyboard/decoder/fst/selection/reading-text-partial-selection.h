@@ -23,11 +23,8 @@ class ReadingTextSyllableBasedPartialSelectionGenerator : public SinglePassGener
                                                     PointOfFrameFn point_of_frame,
                                                     FrameOfPointFn frame_of_point);
 
-  FstDecoderHypothesisList ComputePartialSelections(const Reading& reading,
-                                                    const TouchPointRange* range,
-                                                    const FstDecoderHypothesisList* hypotheses,
-                                                    const int* more_suggestions_count,
-                                                    ReadingTextHypInfos* reading_infos) override;
+  FstDecoderHypothesisList ComputePartialSelections(
+      const PartialSelectionRequest& request) override;
   bool RequiresMoreSuggestionsCount() const override { return only_on_request_; }
 
  private:

@@ -58,31 +58,30 @@ SyllablePartialSelectionGenerator::SyllablePartialSelectionGenerator(
 }
 
 FstDecoderHypothesisList SyllablePartialSelectionGenerator::ComputePartialSelections(
-    const Reading& reading, const TouchPointRange* range,
-    const FstDecoderHypothesisList* /*hypotheses*/, const int* more_suggestions_count,
-    ReadingTextHypInfos* reading_infos) {
+    const PartialSelectionRequest& request) {
   if (done_) {
-    if (more_suggestions_count != nullptr) return TakeCheapest(*more_suggestions_count);
+    if (request.num_more) return TakeCheapest(*request.num_more);
     LOG(ERROR) << "Error checking more_suggestions_count in "
                   "SyllablePartialSelectionGenerator::ComputePartialSelections();";
     return {};
   }
   done_ = true;
   pending_.clear();
+  const TouchPointRange* const range = request.range;
   if (range == nullptr || range->empty()) return {};
   const std::clock_t start = std::clock();
   num_points_ = range->size();
   num_frames_ = frame_of_point_(num_points_ - 1);
-  if (reading_infos != nullptr && !reading_infos->empty()) {
-    for (const ReadingTextHypInfo& info : *reading_infos) {
-      AddSyllables(info, /*exact=*/true, reading_infos->size() == 1, *range);
+  const ReadingTextHypInfos* const infos = request.reading_infos;
+  if (infos != nullptr && !infos->empty()) {
+    for (const ReadingTextHypInfo& info : *infos) {
+      AddSyllables(info, /*exact=*/true, infos->size() == 1, *range);
     }
   } else {
-    AddSyllables({reading.first, reading.second}, /*exact=*/false, true, *range);
+    AddSyllables({request.reading.first, request.reading.second}, /*exact=*/false, true, *range);
   }
   std::make_heap(pending_.begin(), pending_.end(), IsCostlier);
-  FstDecoderHypothesisList candidates =
-      TakeCheapest(more_suggestions_count != nullptr ? *more_suggestions_count : DefaultCount());
+  FstDecoderHypothesisList candidates = TakeCheapest(request.num_more.value_or(DefaultCount()));
   VLOG(2) << "SyllablePartialSelectionGenerator::ComputePartialSelections "
           << " took " << (std::clock() - start) * 1000 / CLOCKS_PER_SEC << " ms";
   return candidates;

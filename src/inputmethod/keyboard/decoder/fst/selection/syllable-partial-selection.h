@@ -26,11 +26,8 @@ class SyllablePartialSelectionGenerator : public PartialSelectionGeneratorInterf
                                     const ::fst::SymbolTable* lm_symbols,
                                     UnigramCostFn unigram_cost);
 
-  FstDecoderHypothesisList ComputePartialSelections(const Reading& reading,
-                                                    const TouchPointRange* range,
-                                                    const FstDecoderHypothesisList* hypotheses,
-                                                    const int* more_suggestions_count,
-                                                    ReadingTextHypInfos* reading_infos) override;
+  FstDecoderHypothesisList ComputePartialSelections(
+      const PartialSelectionRequest& request) override;
   void Reset() override { done_ = false; }
   bool RequiresMoreSuggestionsCount() const override {
     return params_.only_on_request() && !is_nine_key_;
