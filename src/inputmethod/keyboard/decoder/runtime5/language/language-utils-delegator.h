@@ -79,6 +79,7 @@ class LanguageUtilsDelegator : public LanguageUtilsInterface {
   int CountWords(std::string_view text) const override;
   bool IsEmailAddress(std::string_view text) const override;
   bool IsStartOfSentence(const InputContext& context, int index) const override;
+  std::vector<bool> FindSentenceStarts(const InputContext& context) const override;
   bool IsSentenceEndingPeriod(const InputContext& context, int index) const override;
   bool EndsWithSentenceStartCharacter(const TextSpan& span) const override;
   bool EndsSentence(const TextSpan& span) const override;
@@ -102,7 +103,9 @@ class LanguageUtilsDelegator : public LanguageUtilsInterface {
   bool IsLanguageLevelBelow3() const override;
 
  private:
-  const LanguageUtilsInterface* Find(std::string_view code) const;
+  bool NeedsAutoSpace(const InputContext& context, int start) const;
+  bool NeedsSeparatorAt(const InputContext& context, int end) const;
+  void InsertAutoSeparator(int index, InputContext* context) const;
 
   mutable Mutex mutex_;                 // for the names
   std::vector<std::string> languages_;  // the number of each is its place, counted from 1

@@ -2,14 +2,15 @@
 #define INPUTMETHOD_KEYBOARD_DECODER_RUNTIME5_REPLY_DECODER_RESULTS_RESPONSE_UPDATER_H_
 
 #include <cstdint>
-#include <functional>
 #include <map>
+#include <memory>
 #include <string>
 #include <string_view>
 #include <utility>
 #include <vector>
 
 #include "absl/types/span.h"
+#include "base/strings.h"
 #include "inputmethod/keyboard/decoder/proto/keyboard-decoder.pb.h"
 #include "inputmethod/keyboard/decoder/runtime5/fst/lm-score-request.h"
 
@@ -49,8 +50,8 @@ class DecoderResultsResponseUpdater {
     // A sequence of the candidate's words is blacklisted.
     virtual bool IsBlacklistedCandidate(const DecodedCandidate& candidate) const = 0;
     // For each request one log-probability for each of its models.
-    virtual std::vector<std::vector<float>> ScoreWithLanguageModels(
-        std::string_view context_text, const std::vector<LmScoreRequest>& requests) const = 0;
+    virtual LmScores ScoreWithLanguageModels(std::string_view context_text,
+                                             const std::vector<LmScoreRequest>& requests) const = 0;
     // How often the user took the word back.
     virtual float GetGreylistScore(std::string_view word) const = 0;
     // The files of the loaded models of a type, a `LanguageModelDescriptor::LanguageModelType`.
@@ -91,11 +92,66 @@ class DecoderResultsResponseUpdater {
   void MarkMultiCharacterCandidates();
 
  private:
+  TextSpan* LastComposingSpan() const;
+  // At the end of the span's candidates.
+  DecodedCandidate* AddCandidate(std::string_view text, DecodedCandidate::Kind kind, int sources);
+  DecodedCandidate* AddCopy(const DecodedCandidate& result, DecodedCandidate::Kind kind);
+  void ReportBlacklisted(std::string_view text);
+
+  std::string Normalize(std::string_view text) const;
+  int NumWanted() const;
+  int FindTopResult() const;
+  bool IsGreylisted(const DecodedCandidate& result) const;
+  bool IsNewWord(std::string_view text, int sources) const;
+
+  void AddTypedText();
+  void AddShortcut();
+  void AddEmojiShortcut(std::string_view key);
+  void AddCorrectionThatWasReverted();
+  void AddLowerCaseWww();
+
+  std::vector<const DecodedCandidate*> TopResultFirst() const;
+  void AddResults();
+  // Null when the result gives no candidate of its own.
+  DecodedCandidate* AddResult(const DecodedCandidate& result, const std::string& text);
+  void AddPunctuation(const DecodedCandidate& result);
+  void SetKind(const DecodedCandidate& result, DecodedCandidate* candidate) const;
+  void ConsiderForCorrection(const DecodedCandidate& result, const std::string& text,
+                             DecodedCandidate* candidate);
+  bool IsEligible(const DecodedCandidate& result, std::string_view text) const;
+
+  void OrderGestureCandidates();
+  void OrderTapCandidates();
+  void MarkAutocorrection();
+  void RecordInstrumentation();
+  void ScoreByLanguageModels();
+
   const Dependencies deps_;
   const KeyboardDecoderRequest& request_;
   const std::string context_text_;
   InputContext* const context_;
   DecoderResponseMetadata* const metadata_;
+
+  // While `Update` runs
+  std::shared_ptr<const KeyboardRuntimeParams> params_;
+  const Input* input_ = nullptr;
+  absl::Span<const DecodedCandidate> results_;
+  int top_result_ = 0;
+  TextSpan* span_ = nullptr;  // the last composing one
+  bool is_gesture_ = false;
+
+  // Candidates of the span, null for none.
+  DecodedCandidate* typed_candidate_ = nullptr;
+  DecodedCandidate* shortcut_candidate_ = nullptr;
+  DecodedCandidate* first_result_candidate_ = nullptr;
+  DecodedCandidate* reference_ = nullptr;   // which a correction has to beat
+  DecodedCandidate* correction_ = nullptr;  // may replace the typed text
+
+  bool shortcut_leads_ = false;
+  bool typed_text_seen_ = false;
+  bool correction_decided_ = false;
+  // What the decoder called the candidates whose case was changed.
+  StringMap<std::string> original_texts_;
 };
 
 // The text in the case in which the composing region is typed. `keep_case`: capitals throughout

@@ -47,9 +47,9 @@ class AndroidDecoderInterface : public bad_word::BadWordServiceInterface {
   // the text by itself.
   virtual bool Decode(InputContext* context, std::vector<DecodedCandidate>* candidates,
                       fst::KeyPredictions* next_keys) = 0;
-  // Offers more of what the last Decode found, partial selections included, for a context that has
-  // changed since.
-  virtual void UpdateStreamingState(InputContext* context,
+  // Answers a request for `count` more suggestions from what the last Decode found, partial
+  // selections included. Offers nothing when the text has changed since.
+  virtual void UpdateStreamingState(int count, InputContext* context,
                                     std::vector<DecodedCandidate>* candidates) = 0;
   // Decodes a text as if each of its characters had been tapped on its key, or predicts at least
   // `prediction_count` next words when it is empty. The context text has "<S>" where a sentence

@@ -1,0 +1,72 @@
+#ifndef INPUTMETHOD_KEYBOARD_DECODER_LM_DYNAMIC_DYNAMIC_LM_MANAGER_H_
+#define INPUTMETHOD_KEYBOARD_DECODER_LM_DYNAMIC_DYNAMIC_LM_MANAGER_H_
+
+#include <cstdint>
+#include <map>
+#include <memory>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "absl/types/span.h"
+#include "base/mutex.h"
+#include "inputmethod/keyboard/decoder/lm/dynamic/dynamic-lm.h"
+#include "inputmethod/keyboard/decoder/proto/android-decoder-params.pb.h"
+#include "inputmethod/keyboard/decoder/proto/language-model-descriptor.pb.h"
+
+namespace keyboard::decoder::lm {
+
+// The user's language models that are open for one language of a decoder, by the paths of their
+// files.
+//
+// Thread-safe. Nothing is written but by Flush.
+class DynamicLmManager {
+ public:
+  // A `max_ngram_order` below 1 leaves that to the parameters.
+  explicit DynamicLmManager(const android::AndroidDecoderParams& params,
+                            int32_t max_ngram_order = 0);
+  ~DynamicLmManager();
+
+  // False when the path is open already, or when there is no model to read and none is to be made.
+  // A file that is there but cannot be read just now is never taken for a missing one.
+  bool Load(const LanguageModelDescriptor& descriptor, bool create_if_missing);
+  // False when it was not open.
+  bool Unload(std::string_view path);
+  // False unless the file holds all of the model afterwards.
+  bool Flush(std::string_view path);
+
+  struct Increment {
+    int32_t delta = 1;               // below 0 unlearns
+    uint32_t time = 0;               // seconds since the epoch
+    bool out_of_vocabulary = false;  // for the metrics: the main model doesn't know the word
+  };
+  // Counts a word after a context. True when the word came into the model or went out of it.
+  bool IncrementNgram(std::string_view path, std::string_view term, std::string_view context,
+                      const Increment& increment);
+  // False for an unknown word or model.
+  bool RemoveTerm(std::string_view path, std::string_view term);
+
+  int32_t GetTermCount(std::string_view path, std::string_view term, std::string_view context);
+  std::vector<std::string> GetLmsContainingTerm(std::string_view term);
+  bool ContainsTerm(std::string_view term);
+  bool ContainsTerm(std::string_view term, LanguageModelDescriptor::LanguageModelType type);
+
+  // All models, in the order of their paths. They last while nothing is loaded or unloaded, and the
+  // caller keeps everybody out who would change them.
+  std::vector<DynamicLm*> GetAllLms();
+
+  // The names for a log line.
+  static std::string DescribeLms(absl::Span<const std::string> names);
+
+ private:
+  DynamicLm* Find(std::string_view path);
+
+  const android::AndroidDecoderParams params_;
+  const int32_t max_ngram_order_;
+  Mutex mutex_;  // comes before the locks of files
+  std::map<std::string, std::unique_ptr<DynamicLm>, std::less<>> lms_;
+};
+
+}  // namespace keyboard::decoder::lm
+
+#endif  // INPUTMETHOD_KEYBOARD_DECODER_LM_DYNAMIC_DYNAMIC_LM_MANAGER_H_

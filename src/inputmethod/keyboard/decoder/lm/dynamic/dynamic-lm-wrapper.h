@@ -1,0 +1,58 @@
+#ifndef INPUTMETHOD_KEYBOARD_DECODER_LM_DYNAMIC_DYNAMIC_LM_WRAPPER_H_
+#define INPUTMETHOD_KEYBOARD_DECODER_LM_DYNAMIC_DYNAMIC_LM_WRAPPER_H_
+
+#include <map>
+#include <memory>
+#include <string>
+
+#include "base/mutex.h"
+#include "inputmethod/keyboard/decoder/lm/dynamic/dynamic-lm.h"
+#include "inputmethod/keyboard/decoder/proto/android-decoder-params.pb.h"
+#include "inputmethod/keyboard/decoder/proto/keyboard-dynamic-lm.pb.h"
+#include "inputmethod/keyboard/decoder/proto/language-model-descriptor.pb.h"
+
+namespace keyboard::decoder::lm {
+
+// The user's language models as the host reads and edits them, apart from any decoder. Each request
+// names its model by the path in its descriptor; one that is not open is an ERROR line and an empty
+// reply.
+//
+// Thread-safe.
+class DynamicLmWrapper {
+ public:
+  DynamicLmWrapper();
+  ~DynamicLmWrapper();
+
+  // Makes an empty model when there is no file or none that can be used. False when there is a file
+  // that cannot be read just now.
+  bool Open(const LanguageModelDescriptor& descriptor);
+  // What was not flushed is lost.
+  void Close(const LanguageModelDescriptor& descriptor);
+  // Writes the model in any case. False when the file does not hold it afterwards.
+  bool Flush(const LanguageModelDescriptor& descriptor);
+  // Empties the model, its file and every copy of it that a decoder has; leaves it open.
+  void Clear(const LanguageModelDescriptor& descriptor);
+
+  DynamicLmGetNgramResponse GetNgram(const DynamicLmGetNgramRequest& request);
+  void SetNgram(const DynamicLmSetNgramRequest& request);
+  DynamicLmIncrementNgramResponse IncrementNgram(const DynamicLmIncrementNgramRequest& request);
+  void Prune(const DynamicLmPruneRequest& request);
+  DynamicLmIterateResponse Iterate(const DynamicLmIterateRequest& request);
+  DynamicLmStats GetStats(const LanguageModelDescriptor& descriptor);
+  // Opens, teaches, writes and closes the model of phrases.
+  void UpdateTwiddler(const UpdateTwiddlerRequest& request);
+
+ private:
+  // These expect the lock to be held.
+  DynamicLm* Find(const LanguageModelDescriptor& descriptor);
+  bool OpenLocked(const LanguageModelDescriptor& descriptor);
+  bool FlushLocked(const LanguageModelDescriptor& descriptor);
+
+  const android::DynamicLmParams params_;
+  Mutex mutex_;  // comes before the locks of files and of the twiddler state
+  std::map<std::string, std::unique_ptr<DynamicLm>> lms_;
+};
+
+}  // namespace keyboard::decoder::lm
+
+#endif  // INPUTMETHOD_KEYBOARD_DECODER_LM_DYNAMIC_DYNAMIC_LM_WRAPPER_H_

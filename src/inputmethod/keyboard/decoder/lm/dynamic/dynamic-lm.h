@@ -1,0 +1,157 @@
+#ifndef INPUTMETHOD_KEYBOARD_DECODER_LM_DYNAMIC_DYNAMIC_LM_H_
+#define INPUTMETHOD_KEYBOARD_DECODER_LM_DYNAMIC_DYNAMIC_LM_H_
+
+#include <cstdint>
+#include <map>
+#include <memory>
+#include <string>
+#include <string_view>
+#include <utility>
+#include <vector>
+
+#include "absl/functional/function_ref.h"
+#include "absl/types/span.h"
+#include "inputmethod/keyboard/decoder/proto/language-model-descriptor.pb.h"
+#include "inputmethod/keyboard/lm/triemap/mutable-lexicon-interface.h"
+#include "inputmethod/keyboard/lm/triemap/mutable-lm-interface.h"
+
+namespace keyboard::decoder::lm {
+
+// A language model that learns from its user: words, and how often they followed each other. It
+// lives in one file.
+//
+// A context is a text of words between spaces. Times are seconds since the epoch.
+//
+// Has no lock. Const operations may run side by side; all others need the model to themselves, also
+// GetLogProb and PredictNextWords, which first mend a model that turned out to be damaged.
+class DynamicLm {
+ public:
+  struct Options {
+    int32_t max_ngram_order = 3;  // 1 to 10
+    float prefix_logp = -10;      // of every word as the lexicon alone sees it
+    int32_t max_terms = 13000;    // from then on only known words are counted
+  };
+
+  // Empty. The descriptor's path is where a damaged model is read from again.
+  DynamicLm(const LanguageModelDescriptor& descriptor, const Options& options);
+  virtual ~DynamicLm();
+  DynamicLm(const DynamicLm&) = delete;
+  DynamicLm& operator=(const DynamicLm&) = delete;
+
+  const LanguageModelDescriptor& descriptor() const { return descriptor_; }
+  int32_t max_ngram_order() const { return options_.max_ngram_order; }
+
+  // Learning
+
+  struct Increment {
+    int32_t delta = 1;      // below 0 unlearns
+    int32_t max_count = 0;  // 0: no limit
+    uint32_t time = 0;
+  };
+  // Counts a word after a context. Returns how often the word was counted in all; 0 when it is not
+  // in the model afterwards.
+  int32_t IncrementNgram(std::string_view term, std::string_view context,
+                         const Increment& increment);
+  // With a count below 1 the n-gram goes; without a context the word goes with all its n-grams.
+  void SetNgram(std::string_view term, std::string_view context, int32_t count, uint32_t time);
+  // Forgets a word and all n-grams with it. False for an unknown one.
+  bool RemoveTerm(std::string_view term);
+
+  // Pruning
+
+  void PruneNgramsOlderThan(uint32_t time);
+  void PruneNgramsBelowCount(int32_t min_count);
+  // Removes the oldest or the rarest words until `target_terms` are left. Returns their number.
+  int32_t PruneLexicon(int32_t target_terms, bool by_age);
+
+  // Probabilities
+
+  // The log-probability of the last word after the others; minus infinity when it is unknown.
+  // `matched_order` becomes the number of words that counted.
+  float GetLogProb(absl::Span<const std::string> words, int32_t* matched_order);
+  // Adds the words that may follow; the better of two probabilities stays.
+  void PredictNextWords(absl::Span<const std::string> context, std::map<std::string, float>* words);
+
+  // The same for callers that ask often and keep the ids of their words. An id holds as long as
+  // `lexicon_version` stays the same; lm::kUnknownId stands for an unknown word.
+  int32_t GetTermId(std::string_view term) const;
+  uint64_t lexicon_version() const { return lexicon_version_; }
+  float GetLogProb(absl::Span<const int32_t> term_ids, int32_t* matched_order);
+
+  // Counts are divided by at least these, so that the first words typed are not taken for certain:
+  // 10000 and 100 until set. Both have to be positive.
+  void SetMinDenominators(int32_t unigram, int32_t ngram);
+
+  // What is stored
+
+  bool ContainsTerm(std::string_view term) const;
+  int32_t NumTerms() const;
+  int32_t NumNgrams() const;
+  int32_t TotalUnigramCount() const;
+  int32_t GetNgramCount(std::string_view term, std::string_view context) const;
+  uint32_t GetTermTimestamp(std::string_view term) const;  // 0 for an unknown word
+  void ForEachTerm(absl::FunctionRef<void(std::string_view term)> visit) const;
+
+  // Walks over the words used since a time: begins with "", ends with "".
+  std::string NextTerm(std::string_view term, uint32_t since) const;
+  struct NgramInfo {
+    std::string text;  // words between spaces
+    int32_t count = 0;
+    uint32_t time = 0;
+  };
+  // Those that begin with a word and were used since a time.
+  std::vector<NgramInfo> GetNgramsOfTerm(std::string_view term, uint32_t since) const;
+  std::pair<uint32_t, uint32_t> GetTimestampRange() const;  // of the words: oldest, newest
+  int32_t GetPruneCount() const;
+  int64_t GetStartTime() const;
+
+  // Files
+
+  enum class LoadResult {
+    kLoaded,
+    kMissing,     // there is no file
+    kRefused,     // its content is no model
+    kUnreadable,  // it cannot be read just now: whoever starts anew must not write over it
+  };
+  // The model keeps what it has unless all of the file is good.
+  LoadResult Load(const std::string& path);
+  // Writes what has changed and reads it back. When that fails, the old file and the model stay.
+  bool Flush(const std::string& path);
+  // Writes in any case, in the format that the descriptor asks for.
+  bool Save(const std::string& path);
+
+  // False, with a count in the metrics, for a model that must not be written.
+  bool IsValid();
+
+  // Says that the user cleared the model at the path: every other copy in the process empties
+  // itself before it next changes or writes.
+  static void NoteClearing(const std::string& path);
+
+ protected:
+  void Clear();
+
+ private:
+  using Lexicon = keyboard::lm::triemap::MutableLexiconInterface;
+  using Lm = keyboard::lm::triemap::MutableLmInterface;
+
+  // What a file holds. The stores use its bytes in place.
+  struct Stores {
+    uint32_t version_code = 0;
+    std::string bytes;
+    std::unique_ptr<Lexicon> lexicon;
+    std::unique_ptr<Lm> lm;
+  };
+
+  const LanguageModelDescriptor descriptor_;
+  const Options options_;
+  std::unique_ptr<Stores> stores_;
+  int32_t unigram_min_denominator_ = 10000;
+  int32_t ngram_min_denominator_ = 100;
+  uint64_t lexicon_version_ = 0;
+  bool modified_ = true;
+  bool reload_tried_ = false;
+};
+
+}  // namespace keyboard::decoder::lm
+
+#endif  // INPUTMETHOD_KEYBOARD_DECODER_LM_DYNAMIC_DYNAMIC_LM_H_

@@ -1,0 +1,376 @@
+// How StreamingDecoder judges the candidates of a run: what each edit costs, which candidates stay,
+// and whether the best one may correct words that were typed before.
+
+#include <algorithm>
+#include <set>
+#include <tuple>
+#include <utility>
+
+#include "base/logging.h"
+#include "i18n/utf8/keyboard_text.h"
+#include "inputmethod/keyboard/decoder/base/base-form.h"
+#include "inputmethod/keyboard/decoder/inputcontext/ic-utils.h"
+#include "inputmethod/keyboard/decoder/runtime5/candidates/candidate-utils.h"
+#include "inputmethod/keyboard/decoder/runtime5/language/language-utils-delegator.h"
+#include "inputmethod/keyboard/decoder/runtime5/streaming/streaming-decoder.h"
+#include "util/utf8/utf8.h"
+
+namespace keyboard {
+namespace decoder {
+namespace {
+
+// Bits of DecodedCandidate.score_adjustment_bits.
+enum EditReason : int64_t {
+  kCjkCandidate = 2,
+  kOtherCharacter = 4,
+  kOtherFormOfCharacter = 8,
+  kOtherWord = 16,
+  kCaseChange = 32,
+  kAllCapitals = 64,
+  kHyphenated = 128,
+  kNearShiftKey = 256,
+  kInsertedConnectors = 1024,
+};
+
+struct ScoreChange {
+  void Subtract(double penalty, EditReason reason) {
+    delta -= penalty;
+    reasons |= reason;
+  }
+
+  float delta = 0;
+  int64_t reasons = 0;
+};
+
+// Don't, for dont.
+bool IsLiteralWithApostrophesOrHyphens(const std::vector<int32_t>& word,
+                                       const std::vector<int32_t>& literal) {
+  if (word.empty() || literal.empty()) return false;
+  size_t next = 0;
+  for (int32_t codepoint : word) {
+    if (next < literal.size() && codepoint == literal[next]) {
+      ++next;
+    } else if (codepoint != '\'' && codepoint != '-') {
+      return false;
+    }
+  }
+  return next == literal.size();
+}
+
+int CountWords(const DecodedCandidate& candidate) {
+  int words = 0;
+  for (const auto& entry : candidate.alignment()) {
+    if (entry.kind() == alignment::kWord) words += entry.count();
+  }
+  return words;
+}
+
+int CountSpanGroups(const DecodedCandidate& candidate) {
+  int groups = 0;
+  for (CandidateAlignmentIterator it(candidate, alignment::kEnd); !it.done(); it.Next()) {
+    if (it.spans() >= 1) groups += it.count(alignment::kEnd);
+  }
+  return groups;
+}
+
+int CountSpans(const DecodedCandidate& candidate) {
+  int spans = 0;
+  for (const auto& entry : candidate.alignment()) {
+    if (entry.kind() == alignment::kSpans) spans += entry.count();
+  }
+  return spans;
+}
+
+// Cuts off the leading words that are as typed before, or too far back to be changed.
+void TrimToRecentSpans(const InputContext& context, int start, int window,
+                       DecodedCandidate* candidate) {
+  const int end = context.end_of_composing_span_index();
+  CandidateAlignmentIterator it(*candidate, alignment::kEnd);
+  for (int next = start; !it.done(); it.Next()) {
+    next += it.spans();
+    if (next >= end) break;
+    const bool is_recent = next > end - 1 - window;
+    const bool is_unchanged = it.count(alignment::kEnd) == 1 && it.spans() == 1 &&
+                              it.text() == context.spans(next - 1).text();
+    if (is_recent && !is_unchanged) break;
+  }
+  if (!it.done() && it.count_before(alignment::kEnd) > 0) it.SliceFromUnit(candidate);
+}
+
+void RemoveDuplicateCandidates(std::vector<DecodedCandidate>* candidates) {
+  std::set<std::tuple<std::string, bool, bool>> seen;
+  candidates->erase(std::remove_if(candidates->begin(), candidates->end(),
+                                   [&](const DecodedCandidate& candidate) {
+                                     return !seen.emplace(
+                                                     candidate.text(),
+                                                     candidate.kind() == DecodedCandidate::KIND_11,
+                                                     candidate.ends_with_word_piece())
+                                                 .second;
+                                   }),
+                    candidates->end());
+}
+
+}  // namespace
+
+void StreamingDecoder::PostProcessCandidates(InputContext* context, Candidates* candidates) {
+  if (candidates->empty()) return;
+  const int window = StreamingWindow();
+  const int end = context->end_of_composing_span_index();
+  const int old_start = context->start_of_composing_span_index();
+  const std::string composing_text = JoinComposingTexts(*context);
+  for (DecodedCandidate& candidate : *candidates) {
+    ApplyEditPenalties(*context, &candidate);
+    const std::string text = candidate.text();
+    TrimToRecentSpans(*context, run_.start(), window, &candidate);
+    if (candidate.text() != text &&
+        (text == composing_text || candidate.text() == composing_text)) {
+      candidate.set_matches_typed_text(true);
+    }
+  }
+  const int num_replaced = ReplaceNanScores(absl::MakeSpan(*candidates));
+  if (num_replaced > 0) LOG(WARNING) << num_replaced << " Nan scores replaced";
+  std::stable_sort(
+      candidates->begin(), candidates->end(),
+      [](const DecodedCandidate& a, const DecodedCandidate& b) { return a.score() > b.score(); });
+  RemoveDuplicateCandidates(candidates);
+  if (candidates->size() > 1) {
+    PruneCandidates(context->spans(old_start).starts_sentence(), composing_text, candidates);
+  }
+  if (end - run_.start() < 2 || candidates->empty()) return;
+
+  const bool corrects_earlier = MaybePostCorrect(*context, *candidates);
+  const int num_groups = corrects_earlier ? CountSpanGroups(candidates->front()) : 1;
+  const int num_spans = corrects_earlier ? CountSpans(candidates->front()) : 1;
+  context->set_start_of_composing_span_index(end - num_spans);
+  if (corrects_earlier) {
+    const auto is_completion = [](const DecodedCandidate& candidate) {
+      return candidate.ends_with_word_piece();
+    };
+    candidates->erase(std::remove_if(candidates->begin() + 1, candidates->end(), is_completion),
+                      candidates->end());
+  }
+  for (DecodedCandidate& candidate : *candidates) KeepLastSpanGroups(num_groups, &candidate);
+  RemoveDuplicateCandidates(candidates);
+  if (corrects_earlier && end - old_start < num_spans) {
+    for (int i = end - num_spans; i < end; ++i) {
+      if (context->spans(i).is_separator()) context->mutable_spans(i)->set_segment_id(0);
+    }
+  }
+}
+
+void StreamingDecoder::ApplyEditPenalties(const InputContext& context,
+                                          DecodedCandidate* candidate) const {
+  PersonalizedDecoder& worker = Worker(candidate->locale_id());
+  const fst::FstModelParams& params = worker.GetFstModelParams();
+  ScoreChange change;
+  if (CountSpanGroups(*candidate) == 1 && StartsWithChineseOrJapanese(candidate->text())) {
+    if (params.cjk_candidate_penalty() != 0 && Utf8LengthInChars(candidate->text()) >= 2) {
+      change.Subtract(params.cjk_candidate_penalty(), kCjkCandidate);
+    }
+    AddScores(0, change.delta, change.reasons, candidate);
+    return;
+  }
+  bool is_near_shift_key = false;
+  for (CandidateAlignmentIterator it(*candidate, alignment::kEnd); !it.done(); it.Next()) {
+    const int index = run_.start() + it.count_before(alignment::kSpans);
+    if (it.words() == 0 || index >= context.spans_size()) continue;
+    const TextSpan& span = context.spans(index);
+    if (span.is_separator()) continue;
+    const std::string_view word = it.text();
+    const std::string& literal = GetSpanLiteral(span);
+    const std::string lower_word = language_utils_->ToLowerCase(word);
+    const std::string lower_literal = language_utils_->ToLowerCase(literal);
+
+    const std::vector<int32_t> word_letters = ToLowerBaseFormCodepoints(word);
+    const std::vector<int32_t> literal_letters = ToLowerBaseFormCodepoints(literal);
+    if (literal_letters.size() == 1) {
+      if (word_letters != literal_letters) {
+        change.Subtract(params.single_char_span_change_penalty(), kOtherCharacter);
+      } else if (experiment_params_.value_27() > 0 && word != literal &&
+                 lower_word != lower_literal) {
+        change.Subtract(experiment_params_.value_27(), kOtherFormOfCharacter);
+      }
+    } else if (!IsLiteralWithApostrophesOrHyphens(word_letters, literal_letters)) {
+      change.Subtract(worker.GetWordFeatures(literal) ? params.featured_span_change_penalty()
+                                                      : params.span_change_penalty(),
+                      kOtherWord);
+    } else if (word_letters.size() > literal_letters.size() &&
+               params.connector_insertion_penalty() != 0) {
+      change.Subtract(params.connector_insertion_penalty(), kInsertedConnectors);
+    }
+
+    if (!literal.empty() && literal == lower_literal && !language_utils_->IsLowerCase(word)) {
+      const float in_vocab = params.case_change_penalty_in_vocab();
+      const float oov = params.case_change_penalty_oov();
+      const float penalty = in_vocab == oov || worker.IsWordInMainLm(lower_word) ? in_vocab : oov;
+      if (penalty != 0) change.Subtract(penalty, kCaseChange);
+    }
+    if (params.capitalized_word_penalty() != 0 && language_utils_->IsUpperCase(word)) {
+      change.Subtract(params.capitalized_word_penalty(), kAllCapitals);
+    }
+    if (params.hyphenated_word_penalty() != 0 && word.find('-') != std::string_view::npos) {
+      change.Subtract(params.hyphenated_word_penalty(), kHyphenated);
+    }
+    if (literal != lower_literal &&
+        language_utils_->MatchesMarkedCapitals(literal, word, near_key_codes_)) {
+      change.Subtract(-params.bikey_model_params().omission_cost(), kNearShiftKey);
+      is_near_shift_key = true;
+    }
+  }
+  if (is_near_shift_key) candidate->set_skip_autocorrect_validation(true);
+  AddScores(0, change.delta, change.reasons, candidate);
+}
+
+void StreamingDecoder::PruneCandidates(bool starts_sentence, std::string_view composing_text,
+                                       Candidates* candidates) const {
+  const auto is_ordinary = [](const DecodedCandidate& candidate) {
+    return candidate.partial_selection_length() == 0 &&
+           candidate.kind() == DecodedCandidate::KIND_0;
+  };
+  const auto best = std::find_if(candidates->begin(), candidates->end(), is_ordinary);
+  if (best == candidates->end()) return;
+  const fst::FstModelParams& params = ActiveParams();
+  const float threshold = best->score() - params.result_prune_margin();
+  float other_threshold = threshold;
+  if (num_workers() > 1 && active_decoder_id_ != 0 && !starts_sentence &&
+      language_utils_->IsLanguageLevelBelow3ForIndex(active_decoder_id_)) {
+    other_threshold = std::max(threshold, best->score() - params.other_language_prune_margin());
+  }
+  const std::string typed = language_utils_->ToLowerCase(composing_text);
+  const auto is_weak = [&](const DecodedCandidate& candidate) {
+    const bool is_active = candidate.locale_id() == active_decoder_id_;
+    if (is_active && !is_ordinary(candidate)) return false;
+    if (!(candidate.score() < (is_active ? threshold : other_threshold))) return false;
+    if (CountWords(candidate) == 1 &&
+        Utf8LengthInChars(candidate.text()) < params.prune_exempt_length()) {
+      return false;
+    }
+    return language_utils_->ToLowerCase(candidate.text()) != typed;
+  };
+  candidates->erase(std::remove_if(candidates->begin(), candidates->end(), is_weak),
+                    candidates->end());
+}
+
+// Earlier words
+
+bool StreamingDecoder::MaybePostCorrect(const InputContext& context,
+                                        const Candidates& candidates) const {
+  const int end = context.end_of_composing_span_index();
+  for (int i = std::max(0, end - StreamingWindow() - 1); i < end; ++i) {
+    const TextSpan& span = context.spans(i);
+    if (span.has_deleted_span() || span.source() == TextSpan::USER_EDIT ||
+        span.source() == TextSpan::REVERT) {
+      VLOG(2) << "No post correction: user edited span";
+      return false;
+    }
+  }
+  if (!language_utils_->IsLowerCase(context.spans(end - 1).text())) {
+    VLOG(2) << "No post correction: last span capitalized";
+    return false;
+  }
+  const auto several = std::find_if(candidates.begin(), candidates.end(), IsMultiWordCandidate);
+  if (several == candidates.end()) return false;
+  const auto single = std::find_if_not(candidates.begin(), candidates.end(), IsMultiWordCandidate);
+  if (several->ends_with_word_piece()) {
+    VLOG(2) << "No post correction: completion";
+    return false;
+  }
+  bool is_small_gain = false;
+  if (single != candidates.end()) {
+    const double wanted =
+        WorkerParams(several->locale_id()).post_correction_min_improvement() + single->score();
+    if (several->score() < wanted - experiment_params_.post_correction_min_improvement_offset()) {
+      VLOG(2) << "No post correction: min_improvement " << several->score() << " "
+              << single->score();
+      return false;
+    }
+    if (several->locale_id() == single->locale_id() && several->lm_score() < single->lm_score()) {
+      VLOG(2) << "No post correction: lm_score " << several->lm_score() << " "
+              << single->lm_score();
+      return false;
+    }
+    is_small_gain = several->score() < wanted;
+  }
+  int last = end - 1;  // span of the group
+  for (CandidateAlignmentIterator it(*several, alignment::kEnd,
+                                     CandidateAlignmentIterator::kBackward);
+       !it.done() && last >= 0; last -= it.spans(), it.Next()) {
+    const TextSpan& span = context.spans(last);
+    if (it.spans() < 1 || span.is_separator() || it.text() == span.text()) continue;
+    if (!MayCorrectSpan(span, it.text(), is_small_gain)) return false;
+  }
+  return true;
+}
+
+bool StreamingDecoder::MayCorrectSpan(const TextSpan& span, std::string_view text,
+                                      bool needs_autocorrected) const {
+  const auto refuse = [](std::string_view reason) {
+    VLOG(2) << "No post correction: " << reason;
+    return false;
+  };
+  if (span.original_span().has_original_span()) return refuse("multiple nested original spans");
+  if (needs_autocorrected && span.source() != TextSpan::AUTO_CORRECTION) {
+    return refuse("score gap required autocorrected original spans");
+  }
+  if (experiment_params_.post_correction_same_base_form() &&
+      language_utils_->FoldForComparison(text) != language_utils_->FoldForComparison(span.text())) {
+    return refuse("spans are non equivalent under ToBaseFormNoConnectors");
+  }
+  if (!language_utils_->LanguageUtilsForIndex(span.locale_id())->IsLanguageLevelBelow1()) {
+    return refuse("provisional decoder");
+  }
+  if (ContainsDigitOrSeparator(span.text())) {
+    return refuse("span contains digit or word separator");
+  }
+  if (!language_utils_->IsLowerCase(span.text()) &&
+      !(span.starts_sentence() && language_utils_->IsTitleCase(span.text()))) {
+    return refuse("non-positionally capitalized");
+  }
+  // The capital may come from the sentence start.
+  const bool is_word = IsInAnyMainLm(text) || (span.starts_sentence() &&
+                                               IsInAnyMainLm(language_utils_->ToLowerCase(text)));
+  if (!is_word) VLOG(2) << "No post correction: !in_vocab " << text;
+  return is_word;
+}
+
+bool StreamingDecoder::ContainsDigitOrSeparator(std::string_view text) const {
+  const std::vector<int32_t> codepoints = CodepointsFromUtf8(text);
+  return std::any_of(codepoints.begin(), codepoints.end(), [&](int32_t codepoint) {
+    return language_utils_->IsDigitString(CodepointsToUtf8({codepoint})) ||
+           language_utils_->IsSeparator(codepoint);
+  });
+}
+
+// Whether the word is so clear that what follows need not look back on it.
+bool StreamingDecoder::ResetStreamingOnNextSpan(const Candidates& candidates) const {
+  if (candidates.empty()) return true;
+  const DecodedCandidate& top = candidates.front();
+  if (top.ends_with_word_piece() || IsMultiWordCandidate(top)) return false;
+  const float score_to_beat = top.score() - ActiveParams().reset_streaming_score_margin();
+  const bool counts_completions = experiment_params_.override_skip_silence_cost();
+  for (auto candidate = candidates.begin() + 1; candidate != candidates.end(); ++candidate) {
+    const bool is_completion = candidate->ends_with_word_piece();
+    if (candidate->text() == top.text() && is_completion == top.ends_with_word_piece()) continue;
+    const fst::FstModelParams& params = WorkerParams(candidate->locale_id());
+    float score = candidate->score();
+    if (top.locale_id() == active_decoder_id_ && candidate->locale_id() != active_decoder_id_) {
+      score += params.language_switch_cost();
+    }
+    if (is_completion) {
+      if (!counts_completions) continue;
+      score += params.reset_streaming_completion_offset();
+      VLOG(2) << "ResetStreamingOnNextSpan(completion): " << candidate->text()
+              << " score: " << score << " < score_to_beat: " << score_to_beat;
+      return score < score_to_beat;
+    }
+    if (IsMultiWordCandidate(*candidate)) continue;
+    VLOG(2) << "ResetStreamingOnNextSpan: score: " << score
+            << " < score_to_beat: " << score_to_beat;
+    return score < score_to_beat;
+  }
+  VLOG(2) << "ResetStreamingOnNextSpan: no viable completion or correction";
+  return true;
+}
+
+}  // namespace decoder
+}  // namespace keyboard

@@ -1,0 +1,288 @@
+// What becomes of the candidates of every decode of StreamingDecoder, and the decodes outside its
+// run.
+
+#include <algorithm>
+#include <limits>
+#include <map>
+#include <utility>
+
+#include "absl/strings/match.h"
+#include "absl/strings/str_split.h"
+#include "base/logging.h"
+#include "base/strings.h"
+#include "i18n/utf8/keyboard_text.h"
+#include "inputmethod/keyboard/decoder/base/text-span.h"
+#include "inputmethod/keyboard/decoder/inputcontext/ic-utils.h"
+#include "inputmethod/keyboard/decoder/runtime5/candidates/candidate-utils.h"
+#include "inputmethod/keyboard/decoder/runtime5/candidates/hypothesis-candidates.h"
+#include "inputmethod/keyboard/decoder/runtime5/language/language-utils-delegator.h"
+#include "inputmethod/keyboard/decoder/runtime5/streaming/streaming-decoder.h"
+#include "util/utf8/utf8.h"
+
+namespace keyboard {
+namespace decoder {
+namespace {
+
+using fst::FstDecoderHypothesis;
+
+constexpr float kInfinity = std::numeric_limits<float>::infinity();
+constexpr std::string_view kZeroWidthSpace = "\u200b";
+
+void SortByScore(std::vector<DecodedCandidate>* candidates) {
+  std::stable_sort(
+      candidates->begin(), candidates->end(),
+      [](const DecodedCandidate& a, const DecodedCandidate& b) { return a.score() > b.score(); });
+}
+
+template <typename Predicate>
+void EraseIf(std::vector<DecodedCandidate>* candidates, Predicate predicate) {
+  candidates->erase(std::remove_if(candidates->begin(), candidates->end(), predicate),
+                    candidates->end());
+}
+
+}  // namespace
+
+std::string_view StreamingDecoder::WordSeparator() const {
+  return language_utils_->UsesWordSeparators() ? " " : "";
+}
+
+StreamingDecoder::Candidates StreamingDecoder::BuildCandidates(const Hypotheses& hypotheses,
+                                                               const fst::Reading& reading,
+                                                               const InputContext& context) const {
+  const std::string& typed = reading.first;
+  const std::string_view separator = WordSeparator();
+  Candidates candidates;
+  for (const FstDecoderHypothesis& hypothesis : hypotheses) {
+    DecodedCandidate candidate;
+    if (hypothesis.alignment.empty()) {
+      if (hypothesis.text.empty()) continue;
+      candidate = HypothesisToCandidate(hypothesis, separator);
+    } else if (context.end_of_composing_span_index() - run_.start() == 1) {
+      candidate = AlignmentToCandidate(hypothesis.alignment, separator);
+    } else {
+      candidate = StreamingSpanCandidate(hypothesis.alignment, context, run_.start(),
+                                         run_.span_ends(), separator, *language_utils_);
+    }
+    if (candidate.alignment().empty() && candidate.text().empty()) continue;
+    if (candidate.ends_with_word_piece() && !typed.empty()) {
+      const std::string text = language_utils_->ToLowerCase(candidate.text());
+      if (text.size() > typed.size() && absl::StartsWith(text, typed)) {
+        candidate.set_extends_typed_text(true);
+      }
+    }
+    if (hypothesis.raw_key) candidate.set_kind(DecodedCandidate::KIND_11);
+    CopyHypothesisAttributes(hypothesis, &candidate);
+    candidates.push_back(std::move(candidate));
+  }
+  return candidates;
+}
+
+// Bad words
+
+bool StreamingDecoder::IsBadCandidateImpl(const DecodedCandidate& candidate,
+                                          std::string_view preceding_text, bool allow_user_words) {
+  std::vector<std::string> words;
+  for (std::string_view word : GetCandidateWords(candidate)) words.emplace_back(word);
+  if (words.empty()) return false;
+  std::string& last = words.back();
+  if (PredictsPunctuation(last)) {
+    last.resize(Utf8PrevCharStart(last.data(), last.data() + last.size()) - last.data());
+    if (last.empty()) words.pop_back();
+  }
+  if (AreBadWords(words, allow_user_words)) return true;
+  if (preceding_text.empty() || words.empty()) return false;
+  std::vector<std::string> phrase = absl::StrSplit(Sv(preceding_text), ' ');
+  phrase.insert(phrase.end(), words.begin(), words.end());
+  return language_utils_->MatchesPhraseList(phrase, words.size());
+}
+
+bool StreamingDecoder::FilterBadCandidates(Candidates candidates, std::string_view context_text,
+                                           Candidates* kept) {
+  std::optional<DecodedCandidate> bad_top;
+  for (DecodedCandidate& candidate : candidates) {
+    if (!IsBadCandidateImpl(candidate, context_text, /*allow_user_words=*/true)) {
+      kept->push_back(std::move(candidate));
+    } else if (kept->empty() && !bad_top) {
+      bad_top = std::move(candidate);
+    }
+  }
+  if (!bad_top) return false;
+  // Who types such a word on purpose finds it second.
+  if (!android_params_.drop_bad_top_candidate()) {
+    kept->insert(kept->begin() + std::min<size_t>(1, kept->size()), std::move(*bad_top));
+  }
+  return true;
+}
+
+// Languages
+
+float StreamingDecoder::ApplyLanguageMarks(Candidates* candidates) const {
+  float best_removed_score = -kInfinity;
+  EraseIf(candidates, [&](const DecodedCandidate& candidate) {
+    if (language_utils_->IsLanguageLevelBelow3ForIndex(candidate.locale_id())) return false;
+    if (candidate.locale_id() == active_decoder_id_) {
+      best_removed_score = std::max(best_removed_score, candidate.score());
+    }
+    return true;
+  });
+  for (DecodedCandidate& candidate : *candidates) {
+    if (!language_utils_->IsLanguageLevelBelow2ForIndex(candidate.locale_id())) {
+      candidate.set_no_autocorrect(true);
+    }
+  }
+  return best_removed_score;
+}
+
+// A word of another language has to be better than all of the current one to correct the text.
+void StreamingDecoder::MarkSwitchCandidates(float best_removed_score,
+                                            Candidates* candidates) const {
+  if (candidates->empty() || active_decoder_id_ == 0) return;
+  const bool is_active_shown = language_utils_->IsLanguageLevelBelow3ForIndex(active_decoder_id_);
+  float best = is_active_shown ? -kInfinity : best_removed_score;
+  for (const DecodedCandidate& candidate : *candidates) {
+    if (candidate.locale_id() == active_decoder_id_) best = std::max(best, candidate.score());
+  }
+  for (DecodedCandidate& candidate : *candidates) {
+    if (candidate.locale_id() == active_decoder_id_) continue;
+    const float margin =
+        is_active_shown ? WorkerParams(candidate.locale_id()).other_language_flag_margin() : 0;
+    if (margin == kInfinity || candidate.score() < best + margin) {
+      candidate.set_no_autocorrect(true);
+    }
+  }
+}
+
+// Drops candidates for what is a number in their language, but for the text itself. Answers whether
+// it is a number in none.
+bool StreamingDecoder::FilterNumericCandidates(std::string_view text,
+                                               Candidates* candidates) const {
+  if (candidates->empty()) return false;
+  bool is_word = true;
+  std::map<int, bool> drops;  // by language
+  for (const DecodedCandidate& candidate : *candidates) {
+    const auto [entry, is_new] = drops.try_emplace(candidate.locale_id(), false);
+    if (!is_new) continue;
+    const LanguageUtilsInterface* language =
+        language_utils_->LanguageUtilsForIndex(candidate.locale_id());
+    if (language->StartsLikeNumber(text, /*allow_hyphen=*/true) ||
+        language->HasNumericHyphenPart(text)) {
+      is_word = false;
+      entry->second = !language_utils_->AllowsDigitsInWords(candidate.locale_id());
+    }
+  }
+  EraseIf(candidates, [&](const DecodedCandidate& candidate) {
+    return drops[candidate.locale_id()] && candidate.text() != text;
+  });
+  return is_word;
+}
+
+bool StreamingDecoder::FinishDecode(bool bad_top, InputContext* context, Candidates* candidates) {
+  const int last = context->end_of_composing_span_index() - 1;
+  const TextSpan& span = context->spans(last);
+  const bool is_unfinished = TextSpanIsGestureInProgress(span);
+  const std::string text = JoinComposingTexts(*context, kZeroWidthSpace);
+  if (IsGestureSpan(span)) {
+    // A moment without results must not empty the strip while the finger moves on.
+    if (candidates->empty()) {
+      *candidates = last_gesture_candidates_;
+    } else if (is_unfinished) {
+      last_gesture_candidates_ = *candidates;
+    }
+  }
+  if (!is_unfinished) last_gesture_candidates_.clear();
+  FilterNumericCandidates(text, candidates);
+  if (bad_top) return false;
+  if (candidates->empty() && !is_unfinished && run_.start() < last) {
+    RestartRun(context);
+    return false;
+  }
+  return !language_utils_->StartsLikeNumber(text, /*allow_hyphen=*/true) &&
+         !language_utils_->HasNumericHyphenPart(text) && !HasCombiningAcuteOnListedChar(text);
+}
+
+// Outside the run
+
+StreamingDecoder::Candidates StreamingDecoder::ConvertAll(const Hypotheses& hypotheses) const {
+  Candidates candidates;
+  for (const FstDecoderHypothesis& hypothesis : hypotheses) {
+    DecodedCandidate candidate = hypothesis.alignment.empty()
+                                     ? HypothesisToCandidate(hypothesis, WordSeparator())
+                                     : AlignmentToCandidate(hypothesis.alignment, WordSeparator());
+    if (candidate.text().empty()) {
+      LOG(ERROR) << "empty candidate";
+      continue;
+    }
+    CopyHypothesisAttributes(hypothesis, &candidate);
+    candidates.push_back(std::move(candidate));
+  }
+  return candidates;
+}
+
+bool StreamingDecoder::DecodeLiteral(std::string_view literal, std::string_view context_text,
+                                     bool without_phrases, int prediction_count,
+                                     Candidates* candidates) {
+  MutexLock lock(&mutex_);
+  if (workers_.empty()) return false;
+  ChooseActiveDecoder(context_text);
+
+  PersonalizedDecoder::LiteralOptions options;
+  options.without_phrases = without_phrases;
+  options.num_predictions = prediction_count;
+  Results results(workers_.size());
+  if (num_workers() == 1 || literal.empty()) {
+    const int worker = std::max(active_decoder_id_, 1) - 1;
+    options.is_active = active_decoder_id_ != 0;
+    results[worker] = workers_[worker]->DecodeLiteral(literal, context_text, options);
+  } else {
+    ForEachWorker([&, options](int i) mutable {
+      options.is_active = active_decoder_id_ == i + 1;
+      results[i] = workers_[i]->DecodeLiteral(literal, context_text, options);
+    });
+  }
+  last_results_.reset();
+  const fst::FstDecoderHypothesisList merged = MergeDecoderResults(results, nullptr, {});
+
+  // Far worse words of another language are no help.
+  float threshold = -kInfinity;
+  if (merged.Best() != nullptr &&
+      language_utils_->IsLanguageLevelBelow3ForIndex(active_decoder_id_)) {
+    threshold = merged.Best()->score() - ActiveParams().other_language_prune_margin();
+  }
+  *candidates = ConvertAll(merged.hypotheses());
+  EraseIf(candidates, [&](const DecodedCandidate& candidate) {
+    return (active_decoder_id_ != 0 && candidate.locale_id() != active_decoder_id_ &&
+            candidate.score() < threshold) ||
+           IsBadCandidateImpl(candidate, context_text, /*allow_user_words=*/!literal.empty());
+  });
+  ApplyLanguageMarks(candidates);
+  EraseShortLiteralCandidates(Utf8CodepointCount(literal), candidates);
+  const int num_replaced = ReplaceNanScores(absl::MakeSpan(*candidates));
+  if (num_replaced > 0) LOG(WARNING) << num_replaced << " Nan scores replaced";
+  SortByScore(candidates);
+  const bool is_word = FilterNumericCandidates(literal, candidates);
+  if (VLOG_IS_ON(2)) {
+    VLOG(2) << "StreamingDecoder::DecodeLiteral";
+    for (const DecodedCandidate& candidate : *candidates) {
+      VLOG(2) << candidate.text() << " " << candidate.score();
+    }
+  }
+  SetFresh(true);
+  return !literal.empty() && is_word;
+}
+
+bool StreamingDecoder::DecodeTouchData(const TouchData& touch_data, std::string_view context_text,
+                                       bool without_phrases, Candidates* candidates) {
+  MutexLock lock(&mutex_);
+  if (workers_.empty()) return false;
+  PersonalizedDecoder::DecodeOptions options;
+  options.without_phrases = without_phrases;
+  Results results(workers_.size());
+  results[0] = Worker(1).DecodeTouchData(touch_data, context_text, options);
+  last_results_.reset();
+  *candidates = ConvertAll(MergeDecoderResults(results, nullptr, {}).hypotheses());
+  SetFresh(true);
+  return results[0] != nullptr;
+}
+
+}  // namespace decoder
+}  // namespace keyboard

@@ -1,0 +1,429 @@
+// A decode of StreamingDecoder: the run of touches, the languages side by side, their results in
+// one list.
+
+#include <algorithm>
+#include <cmath>
+#include <limits>
+#include <numeric>
+#include <system_error>
+#include <thread>
+#include <utility>
+
+#include "absl/strings/str_split.h"
+#include "base/logging.h"
+#include "base/strings.h"
+#include "base/timer.h"
+#include "inputmethod/keyboard/decoder/inputcontext/ic-utils.h"
+#include "inputmethod/keyboard/decoder/metrics/metrics-manager.h"
+#include "inputmethod/keyboard/decoder/runtime5/candidates/candidate-utils.h"
+#include "inputmethod/keyboard/decoder/runtime5/candidates/hypothesis-candidates.h"
+#include "inputmethod/keyboard/decoder/runtime5/crash/crash-mark.h"
+#include "inputmethod/keyboard/decoder/runtime5/language/language-utils-delegator.h"
+#include "inputmethod/keyboard/decoder/runtime5/params/decoding-context.h"
+#include "inputmethod/keyboard/decoder/runtime5/streaming/streaming-decoder.h"
+#include "util/utf8/utf8.h"
+
+namespace keyboard {
+namespace decoder {
+namespace {
+
+using fst::FstDecoderHypothesis;
+using fst::FstDecoderHypothesisList;
+using fst::HypothesisAlignment;
+
+constexpr float kDefaultTouchPointCost = 2.5;
+
+bool EndsInLiteral(const FstDecoderHypothesis& hypothesis) {
+  return !hypothesis.alignment.empty() && hypothesis.alignment.back().is_literal;
+}
+
+// Brings the spatial scores of decoded words nearer to that of the typed text, where they are
+// better.
+void PullTowardsLiteral(float weight, std::vector<FstDecoderHypothesis>* hypotheses) {
+  std::optional<float> literal_score;
+  for (const FstDecoderHypothesis& hypothesis : *hypotheses) {
+    if (!EndsInLiteral(hypothesis) || hypothesis.spatial_score == 0) continue;
+    literal_score =
+        std::max(literal_score.value_or(hypothesis.spatial_score), hypothesis.spatial_score);
+  }
+  if (!literal_score) return;
+  for (FstDecoderHypothesis& hypothesis : *hypotheses) {
+    if (EndsInLiteral(hypothesis) || hypothesis.spatial_score <= *literal_score) continue;
+    hypothesis.spatial_score = weight * *literal_score + (1 - weight) * hypothesis.spatial_score;
+  }
+}
+
+}  // namespace
+
+// The run
+
+StreamingRun::Rules StreamingDecoder::RunRules() const {
+  return {language_utils_, Worker(1).IsMixedSpatialModel()};
+}
+
+int StreamingDecoder::StreamingWindow() const {
+  int window = std::numeric_limits<int>::max();
+  for (const auto& worker : workers_) {
+    window = std::min(window, worker->GetFstModelParams().streaming_window());
+  }
+  return workers_.empty() ? 0 : window;
+}
+
+bool StreamingDecoder::MustRestart(const InputContext& context) const {
+  const int end = context.end_of_composing_span_index();
+  if (run_.start() == end - 1) return false;
+  if (StreamingWindow() == 0) return true;
+  if (num_workers() > 1 && experiment_params_.restart_with_several_languages()) return true;
+  if (!run_.span_ends().empty() && !run_.empty()) {
+    // A decoder that has fewer frames than the run was used for something else since.
+    const int frames = experiment_params_.flag_41() ? run_.SpanBegin(run_.span_ends().size())
+                                                    : run_.span_ends().back();
+    for (const auto& worker : workers_) {
+      if (worker->GetSpatialLabelCount() < frames) return true;
+    }
+  }
+  return reset_limit_ != -1 && end > reset_limit_;
+}
+
+void StreamingDecoder::RestartRun(InputContext* context) {
+  const int last = context->end_of_composing_span_index() - 1;
+  context->set_start_of_composing_span_index(last);
+  run_.Restart(*context);
+  partial_commits_.UpdateCommittedWordsFromRequest(context->spans(last));
+  reset_limit_ = -1;
+  last_gesture_candidates_.clear();
+  for (const auto& worker : workers_) worker->RefreshDynamicWords();
+  last_results_.reset();
+}
+
+StreamingDecoder::Input StreamingDecoder::PrepareInput(const InputContext& context) {
+  std::string context_text = GetTextWithSentenceMarkers(context, run_.start());
+  const TouchPointRange range = partial_commits_.GetPartialCommitTouchRange(
+      run_.touch_data(), context.spans(context.start_of_composing_span_index()), &context_text);
+  return {std::move(context_text), range, LiteralContext(context)};
+}
+
+fst::Reading StreamingDecoder::LiteralContext(const InputContext& context) const {
+  const int start = context.start_of_composing_span_index();
+  if (context.end_of_composing_span_index() != start + 1) return {"", 0};
+  const std::string text = language_utils_->ToLowerCase(GetSpanLiteral(context.spans(start)));
+  const int index = start - run_.start();
+  const bool is_in_run = index >= 0 && index <= static_cast<int>(run_.span_ends().size());
+  return {text, is_in_run ? run_.SpanBegin(index) : 0};
+}
+
+// The languages
+
+void StreamingDecoder::ForEachWorker(const std::function<void(int)>& work) const {
+  if (num_workers() == 1) return work(0);
+  auto* const metrics = metrics::MetricsManager::GetInstance();
+  const int64_t client_id = metrics->GetCurrentClientId();
+  const bool is_marked = crash::ThreadHasCrashMark();
+  std::vector<std::thread> threads;
+  threads.reserve(workers_.size());
+  for (int i = 0; i < num_workers(); ++i) {
+    const auto run = [=, &work] {
+      metrics->SetCurrentClientId(client_id);
+      std::optional<crash::ScopedCrashMark> mark;
+      if (is_marked) mark.emplace();
+      work(i);
+    };
+    try {
+      threads.emplace_back(run);
+    } catch (const std::system_error&) {  // no thread to be had
+      work(i);
+    }
+  }
+  for (std::thread& thread : threads) thread.join();
+}
+
+StreamingDecoder::Results StreamingDecoder::RunWorkers(const InputContext& context,
+                                                       const Input& input) {
+  PersonalizedDecoder::DecodeOptions options;
+  options.without_phrases = IsLastComposingSpanGestureWithOriginal(context);
+  options.text_length =
+      Utf8CodepointCount(context.spans(context.start_of_composing_span_index()).text());
+  Results results(workers_.size());
+  ForEachWorker([&, options](int i) mutable {
+    options.is_active = num_workers() == 1 || active_decoder_id_ == i + 1;
+    results[i] = workers_[i]->Decode(input.range, input.context_text, options);
+  });
+  return results;
+}
+
+int StreamingDecoder::ChooseDecoderForText(std::string_view text, int previous_id) const {
+  if (num_workers() == 1) return 1;
+  const std::vector<std::string> words = absl::StrSplit(Sv(text), ' ');
+  for (auto word = words.rbegin(); word != words.rend(); ++word) {
+    if (*word == "<S>") continue;
+    const std::string lowered = language_utils_->ToLowerCase(*word);
+    int best_id = 0;
+    float best_cost = std::numeric_limits<float>::infinity();
+    for (int id = 1; id <= num_workers(); ++id) {
+      std::optional<float> cost = Worker(id).SegmentWord(*word);
+      if (!cost && lowered != *word) cost = Worker(id).SegmentWord(lowered);
+      if (!cost) continue;
+      *cost += static_cast<float>(WorkerParams(id).language_cost_offset());
+      if (previous_id != 0 && previous_id != id) *cost += WorkerParams(id).language_switch_cost();
+      if (*cost < best_cost) {
+        best_cost = *cost;
+        best_id = id;
+      }
+    }
+    if (best_id != 0) return best_id;
+  }
+  return 0;
+}
+
+void StreamingDecoder::ChooseActiveDecoder(std::string_view text) {
+  const int id = ChooseDecoderForText(text, active_decoder_id_);
+  if (id != 0) active_decoder_id_ = id;
+}
+
+FstDecoderHypothesisList StreamingDecoder::MergeDecoderResults(
+    const Results& results, const Input* input, FstDecoderHypothesisList merged) const {
+  const TouchData no_touches;
+  const TouchPointRange no_range(&no_touches);
+  fst::ResultOptions options;
+  options.with_partial_selections = StreamingWindow() < 1;
+  if (input != nullptr) options.reading = input->reading;
+  for (int id = 1; id <= num_workers(); ++id) {
+    fst::FstDecoderResultInterface* result = results[id - 1];
+    if (result == nullptr) continue;
+    const fst::FstModelParams& params = WorkerParams(id);
+    options.max_results = params.max_results();
+    options.max_paths = params.max_result_paths();
+    options.lm_offset = params.language_cost_offset();
+    if (active_decoder_id_ != 0 && active_decoder_id_ != id) {
+      options.lm_offset += empty_context_ ? params.alternative_language_switch_cost()
+                                          : params.language_switch_cost();
+    }
+    result->SetDecoderIndex(id);
+    result->GetResults(options, input == nullptr ? no_range : input->range, &merged);
+  }
+  merged.Finalize();
+  return merged;
+}
+
+// Decode
+
+bool StreamingDecoder::Decode(InputContext* context, Candidates* candidates,
+                              fst::KeyPredictions* next_keys) {
+  MutexLock lock(&mutex_);
+  const int start = context->start_of_composing_span_index();
+  const int end = context->end_of_composing_span_index();
+  if (workers_.empty() || start < 0 || start >= end || end > context->spans_size() ||
+      context->start_of_selection_span_index() != context->end_of_selection_span_index()) {
+    return false;
+  }
+  const Timer timer;
+  if (MustRestart(*context)) {
+    if (candidates == nullptr) {
+      run_.Drop();
+    } else {
+      RestartRun(context);
+    }
+  } else if (!run_.Advance(*context, RunRules())) {
+    RestartRun(context);
+  }
+  if (run_.empty()) return false;
+
+  const Input input = PrepareInput(*context);
+  empty_context_ = end == 1 && context->spans_size() == 1;
+  ChooseActiveDecoder(input.context_text);
+  VLOG(2) << "last_active_decoder_id=" << active_decoder_id_
+          << ", is_empty_context=" << empty_context_;
+  VLOG(2) << "Decode workers started " << timer.ElapsedMilliseconds() << " ms";
+  const Results results = RunWorkers(*context, input);
+  VLOG(2) << "Decode workers done " << timer.ElapsedMilliseconds() << " ms";
+  last_results_ =
+      MergeDecoderResults(results, &input,
+                          FstDecoderHypothesisList(partial_commits_.committed_words(),
+                                                   partial_commits_.decodes_committed_text()));
+
+  const int frames = Worker(1).GetSpatialLabelCount();
+  run_.SetFrames(frames);
+  if (candidates == nullptr) return false;
+  run_.SetLastSpanEnd(end - run_.start(), frames);
+  if (next_keys != nullptr) CopyNextKeys(results, next_keys);
+
+  const bool may_correct = MakeCandidates(input, context, candidates);
+  VLOG(2) << "DecodeSpans done " << timer.ElapsedMilliseconds() << " ms";
+  return may_correct;
+}
+
+bool StreamingDecoder::MakeCandidates(const Input& input, InputContext* context,
+                                      Candidates* candidates) {
+  Hypotheses hypotheses = last_results_->hypotheses();
+  const bool is_gesture = IsGestureSpan(context->spans(context->start_of_composing_span_index()));
+  const bool is_mode_3 =
+      decoding_context_->keyboard_mode() == KeyboardRuntimeParams::KEYBOARD_MODE_3;
+  if (!is_gesture && (!is_mode_3 || num_workers() > 1)) {
+    AddLiteralHypothesis(*context, &hypotheses);
+  }
+  const float pull = experiment_params_.marked_score_pull();
+  if (pull > 0) PullTowardsLiteral(pull, &hypotheses);
+
+  const bool bad_top = FilterBadCandidates(BuildCandidates(hypotheses, input.reading, *context),
+                                           input.context_text, candidates);
+  EraseShortLiteralCandidates(Utf8CodepointCount(input.reading.first), candidates);
+  PostProcessCandidates(context, candidates);
+
+  int min_candidates = 0;
+  for (const auto& worker : workers_) {
+    min_candidates = std::max(min_candidates, worker->GetFstModelParams().min_candidates());
+  }
+  if (static_cast<int>(candidates->size()) < min_candidates) {
+    candidates->clear();
+    FilterBadCandidates(BuildCandidates(last_results_->hypotheses(), input.reading, *context),
+                        input.context_text, candidates);
+    PostProcessCandidates(context, candidates);
+  }
+
+  const float best_removed_score = ApplyLanguageMarks(candidates);
+  reset_limit_ = bad_top || ResetStreamingOnNextSpan(*candidates)
+                     ? context->end_of_composing_span_index()
+                     : -1;
+  MarkSwitchCandidates(best_removed_score, candidates);
+  if (VLOG_IS_ON(3)) {
+    for (const DecodedCandidate& candidate : *candidates) {
+      VLOG(3) << candidate.text() << " " << candidate.score();
+    }
+  }
+  SetFresh(true);
+  partial_commits_.MapCandidateTouchCounts(candidates);
+  return FinishDecode(bad_top, context, candidates);
+}
+
+// The probabilities of the keys, from the language in use.
+void StreamingDecoder::CopyNextKeys(const Results& results, fst::KeyPredictions* next_keys) const {
+  const int id = num_workers() < 2 || active_decoder_id_ == 0 ? 1 : active_decoder_id_;
+  const fst::FstDecoderResultInterface* result = results[id - 1];
+  if (result == nullptr || result->next_keys().empty()) return;
+  *next_keys = result->next_keys();
+  // Costs count from the smallest: exp() of the large ones alone would all be 0.
+  const float min_cost =
+      std::min_element(next_keys->begin(), next_keys->end(), [](const auto& a, const auto& b) {
+        return a.second < b.second;
+      })->second;
+  float sum = 0;
+  for (auto& [key, value] : *next_keys) sum += value = std::exp(min_cost - value);
+  for (auto& [key, value] : *next_keys) value /= sum;
+}
+
+// Adds the typed text, which competes with the words of the models. Earlier words stay as they were
+// decoded.
+void StreamingDecoder::AddLiteralHypothesis(const InputContext& context,
+                                            Hypotheses* hypotheses) const {
+  if (hypotheses->empty()) return;
+  if (!experiment_params_.replace_marked_results() &&
+      std::any_of(hypotheses->begin(), hypotheses->end(), EndsInLiteral)) {
+    return;
+  }
+  const FstDecoderHypothesis& top = hypotheses->front();
+  if (top.alignment.empty()) return;
+  int id = active_decoder_id_ != 0 ? active_decoder_id_ : top.decoder_index;
+  if (id < 1 || id > num_workers()) id = 1;
+  const std::optional<UnitSpans> mapping = MapAlignmentToSpans(top.alignment, run_.span_ends());
+  if (!mapping) {
+    LOG(WARNING) << "No span found for result words.";
+    return;
+  }
+
+  const fst::FstModelParams& params = WorkerParams(id);
+  const float point_cost = params.uncovered_span_unit_cost() > 0 ? params.uncovered_span_unit_cost()
+                                                                 : kDefaultTouchPointCost;
+  const int num_earlier = context.start_of_composing_span_index() - run_.start();
+  std::vector<HypothesisAlignment> words;
+  float spatial_cost = 0, lm_cost = 0;
+  for (int i = 0; i < static_cast<int>(run_.span_ends().size()); ++i) {
+    const TextSpan& span = context.spans(run_.start() + i);
+    if (span.text().empty() || span.is_separator()) continue;
+    HypothesisAlignment& word = words.emplace_back();
+    word.text = span.has_transliteration() ? span.transliteration() : span.text();
+    word.start = run_.SpanBegin(i);
+    word.end = run_.span_ends()[i];
+    word.is_literal = true;
+    if (i < num_earlier) {
+      for (size_t unit = 0; unit < top.alignment.size(); ++unit) {
+        const UnitSpans::Range& spans = mapping->of_unit[unit];
+        if (i < spans.first || i > spans.last) continue;
+        word.spatial_cost += top.alignment[unit].spatial_cost;
+        word.lm_cost += top.alignment[unit].lm_cost;
+      }
+    } else {
+      word.lm_cost =
+          Worker(id).GetTotalWeight() + point_cost * span.touch_data().touch_points_size();
+    }
+    spatial_cost += word.spatial_cost;
+    lm_cost += word.lm_cost;
+  }
+  FstDecoderHypothesis literal(std::move(words), -spatial_cost, -lm_cost,
+                               /*skip_prefix_check=*/false, /*raw_key=*/false);
+  literal.decoder_index = id;
+  literal.lm_score -= static_cast<float>(params.language_cost_offset());
+  hypotheses->erase(std::remove_if(hypotheses->begin(), hypotheses->end(), EndsInLiteral),
+                    hypotheses->end());
+  hypotheses->push_back(std::move(literal));
+}
+
+// More suggestions
+
+void StreamingDecoder::UpdateStreamingState(int count, InputContext* context,
+                                            Candidates* candidates) {
+  MutexLock lock(&mutex_);
+  if (!last_results_) return;
+  // The store may have cut the text since.
+  if (!run_.Matches(*context, RunRules())) {
+    LOG(ERROR) << "Input context doesn't match the streaming decoder status.";
+    return;
+  }
+  const Input input = PrepareInput(*context);
+  AddPartialSelections(count, input);
+  candidates->clear();
+  FilterBadCandidates(BuildCandidates(last_results_->hypotheses(), input.reading, *context),
+                      input.context_text, candidates);
+  PostProcessCandidates(context, candidates);
+  partial_commits_.MapCandidateTouchCounts(candidates);
+  FinishDecode(/*bad_top=*/false, context, candidates);
+}
+
+void StreamingDecoder::AddPartialSelections(int count, const Input& input) {
+  // Without committed words: what is in the list has lost them already.
+  FstDecoderHypothesisList more;
+  more.Merge(*last_results_);
+  for (const auto& worker : workers_) {
+    fst::FstDecoderResultInterface* result = worker->GetLastResult();
+    if (result == nullptr) continue;
+    result->GetPartialSelections(count, input.reading, input.range, *last_results_, &more);
+  }
+  more.Finalize();
+  last_results_ = std::move(more);
+}
+
+// The language of a word
+
+void StreamingDecoder::AssignSpanLanguage(InputContext* context, int span_index) {
+  MutexLock lock(&mutex_);
+  AssignLanguage(context, span_index);
+}
+
+void StreamingDecoder::AssignLanguage(InputContext* context, int span_index) {
+  if (span_index < 0 || span_index >= context->spans_size()) return;
+  TextSpan* span = context->mutable_spans(span_index);
+  if ((span->is_separator() && !span->is_emoji()) || span->segment_id() != 0) return;
+  span->set_segment_id(NextSavedSpanId(context));
+  if (num_workers() < 2) {
+    span->set_locale_id(1);
+    return;
+  }
+  span->set_locale_id(
+      ChooseDecoderForText(span->text(), FindRecentSpanLanguage(*context, span_index)));
+  if (!span->has_current_locale_id() && !span->candidates().empty()) {
+    span->set_current_locale_id(active_decoder_id_);
+    AddDecodersKnowingWord(span->candidates(0).text(), span);
+  }
+}
+
+}  // namespace decoder
+}  // namespace keyboard

@@ -1,0 +1,217 @@
+#ifndef INPUTMETHOD_KEYBOARD_DECODER_RUNTIME5_STREAMING_STREAMING_DECODER_H_
+#define INPUTMETHOD_KEYBOARD_DECODER_RUNTIME5_STREAMING_STREAMING_DECODER_H_
+
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <optional>
+#include <set>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "absl/types/span.h"
+#include "base/mutex.h"
+#include "inputmethod/keyboard/decoder/fst/result/fst-decoder-hypothesis.h"
+#include "inputmethod/keyboard/decoder/proto/android-decoder-params.pb.h"
+#include "inputmethod/keyboard/decoder/proto/keyboard-decoder-params.pb.h"
+#include "inputmethod/keyboard/decoder/runtime5/candidates/candidate-alignment.h"
+#include "inputmethod/keyboard/decoder/runtime5/fst/personalized-decoder.h"
+#include "inputmethod/keyboard/decoder/runtime5/streaming/android-decoder-interface.h"
+#include "inputmethod/keyboard/decoder/runtime5/streaming/partial-commit-state.h"
+#include "inputmethod/keyboard/decoder/runtime5/streaming/streaming-run.h"
+
+namespace keyboard {
+namespace decoder {
+
+class DecodingContext;
+class LanguageUtilsDelegator;
+
+namespace adaptation {
+class AdaptationLearnerInterface;
+}
+
+// Decodes with all languages at once, key by key.
+//
+// Each language has a decoder of its own. All of them get the same touches, and what they propose
+// is merged into one list, in which the language that the user writes in has an advantage. Touches
+// of consecutive words form a run (see StreamingRun) and are decoded as one input. So a candidate
+// may change words that were typed before; whether the best one does is decided here, too.
+//
+// The session owns it. One mutex guards it all and is held during decodes.
+class StreamingDecoder : public AndroidDecoderInterface {
+ public:
+  struct Options {
+    android::AndroidDecoderParams android_params;
+    KeyboardDecoderParams decoder_params;
+    // These must outlive the decoder. The learner may be null.
+    const DecodingContext* decoding_context = nullptr;
+    LanguageUtilsDelegator* language_utils = nullptr;
+    adaptation::AdaptationLearnerInterface* adaptation_learner = nullptr;
+    PersonalizedDecoderFactory decoder_factory;
+  };
+
+  explicit StreamingDecoder(Options options);
+
+  bool IsBadPhrase(std::string_view text, bool allow_user_sourced_badwords) override;
+  bool IsBadCandidate(std::string_view candidate_text, std::string_view preceding_text,
+                      bool allow_user_sourced_badwords) override;
+
+  bool LoadLanguageModel(std::string_view path, std::string_view locale,
+                         std::string_view variant) override;
+  bool LoadDynamicLm(const LanguageModelDescriptor& descriptor, bool create_if_missing) override;
+  void UnloadDynamicLm(std::string_view lm_filename) override;
+  bool FlushDynamicLm(std::string_view lm_filename) override;
+  void SetKeyboardLayout(const KeyboardLayout& layout) override;
+  void SetDecoderExperimentParams(const DecoderExperimentParams& params) override;
+  void SetDropBadTopCandidate(bool drop) override;
+
+  bool Decode(InputContext* context, std::vector<DecodedCandidate>* candidates,
+              fst::KeyPredictions* next_keys) override;
+  void UpdateStreamingState(int count, InputContext* context,
+                            std::vector<DecodedCandidate>* candidates) override;
+  bool DecodeLiteral(std::string_view literal, std::string_view context_text, bool without_phrases,
+                     int prediction_count, std::vector<DecodedCandidate>* candidates) override;
+  bool DecodeTouchData(const TouchData& touch_data, std::string_view context_text,
+                       bool without_phrases, std::vector<DecodedCandidate>* candidates) override;
+  void ApplySpanResults(InputContext* context, int span_index, int candidate_index,
+                        TextSpan::Source source, bool all_spans) override;
+  void AssignSpanLanguage(InputContext* context, int span_index) override;
+
+  void AddOrIncrementTerm(std::string_view lm_filename, std::string_view term,
+                          std::string_view context, int32_t delta, int64_t timestamp,
+                          int decoder_id) override;
+  bool RemoveTerm(std::string_view lm_filename, std::string_view term) override;
+  int32_t GetTermCount(std::string_view lm_filename, std::string_view term,
+                       std::string_view context) override;
+  std::vector<std::string> GetLanguageModelsContainingTerm(std::string_view term) override;
+  std::vector<std::string> GetInitializedLanguageModelsContainingTerm(
+      std::string_view term) override;
+  std::vector<int> GetDecodersContainingWord(std::string_view word, bool main_lm_only) override;
+  LmScores ScoreWithLanguageModels(std::string_view context_text,
+                                   const std::vector<LmScoreRequest>& requests) override;
+
+  int GetDecoderIdByName(std::string_view locale) override;
+  void ResetActiveDecoder() override;
+  bool HasFreshResults() override;
+  bool ShouldPredictPunctuation(std::string_view text) override;
+  std::optional<AutocorrectionOptions> GetActiveDecoderOptions() override;
+  DecoderDebugState GetDebugState() override;
+  std::string GetSpatialModelVersion() override;
+  std::vector<FstDecoderPerfStats> GetPerfStats() override;
+
+ private:
+  using Hypotheses = std::vector<fst::FstDecoderHypothesis>;
+  using Candidates = std::vector<DecodedCandidate>;
+  using Results = std::vector<fst::FstDecoderResultInterface*>;  // one for each worker, maybe null
+
+  // The input of a decode.
+  struct Input {
+    std::string context_text;  // before the run, with "<S>" where a sentence starts
+    TouchPointRange range;
+    fst::Reading reading;  // what was typed for the composing span
+  };
+
+  // Models and settings: streaming-decoder.cc
+
+  int num_workers() const { return workers_.size(); }
+  PersonalizedDecoder& Worker(int id) const;  // the first one for an unknown id
+  // Defaults without any worker.
+  const fst::FstModelParams& WorkerParams(int id) const;
+  const fst::FstModelParams& ActiveParams() const { return WorkerParams(active_decoder_id_); }
+  const fst::FstModelParams* FindParamsOverride(std::string_view locale,
+                                                std::string_view variant) const;
+  void SetWorkerExperimentParams();
+  void SetFresh(bool fresh);
+  bool AreBadWords(absl::Span<const std::string> words, bool allow_user_words);
+  bool PredictsPunctuation(std::string_view text);
+  bool IsInAnyMainLm(std::string_view word) const;
+  bool IsWordKnownToDecoder(int id, std::string_view word) const;
+  // The ids of all that know it.
+  void AddDecodersKnowingWord(std::string_view word, TextSpan* span) const;
+
+  // The run and its results: streaming-decode.cc
+
+  StreamingRun::Rules RunRules() const;
+  // The smallest window of all models, in spans; 0 switches streaming off.
+  int StreamingWindow() const;
+  bool MustRestart(const InputContext& context) const;
+  void RestartRun(InputContext* context);
+  Input PrepareInput(const InputContext& context);
+  fst::Reading LiteralContext(const InputContext& context) const;
+  // Calls `work` with each worker's index, on threads of their own when there are several.
+  void ForEachWorker(const std::function<void(int)>& work) const;
+  Results RunWorkers(const InputContext& context, const Input& input);
+  // 0 when no language knows a word of the text.
+  int ChooseDecoderForText(std::string_view text, int previous_id) const;
+  void ChooseActiveDecoder(std::string_view text);
+  fst::FstDecoderHypothesisList MergeDecoderResults(const Results& results, const Input* input,
+                                                    fst::FstDecoderHypothesisList merged) const;
+  bool MakeCandidates(const Input& input, InputContext* context, Candidates* candidates);
+  void AddLiteralHypothesis(const InputContext& context, Hypotheses* hypotheses) const;
+  void AddPartialSelections(int count, const Input& input);
+  void CopyNextKeys(const Results& results, fst::KeyPredictions* next_keys) const;
+  void AssignLanguage(InputContext* context, int span_index);
+
+  // What becomes of the candidates of every decode: streaming-candidates.cc
+
+  std::string_view WordSeparator() const;
+  Candidates BuildCandidates(const Hypotheses& hypotheses, const fst::Reading& reading,
+                             const InputContext& context) const;
+  Candidates ConvertAll(const Hypotheses& hypotheses) const;
+  bool IsBadCandidateImpl(const DecodedCandidate& candidate, std::string_view preceding_text,
+                          bool allow_user_words);
+  // Whether a bad candidate led the list.
+  bool FilterBadCandidates(Candidates candidates, std::string_view context_text, Candidates* kept);
+  // Returns the best score that a removed candidate of the current language had.
+  float ApplyLanguageMarks(Candidates* candidates) const;
+  void MarkSwitchCandidates(float best_removed_score, Candidates* candidates) const;
+  bool FilterNumericCandidates(std::string_view text, Candidates* candidates) const;
+  bool FinishDecode(bool bad_top, InputContext* context, Candidates* candidates);
+
+  // Scores, and whether earlier words are corrected: post-correction.cc
+
+  void PostProcessCandidates(InputContext* context, Candidates* candidates);
+  void ApplyEditPenalties(const InputContext& context, DecodedCandidate* candidate) const;
+  void PruneCandidates(bool starts_sentence, std::string_view composing_text,
+                       Candidates* candidates) const;
+  bool MaybePostCorrect(const InputContext& context, const Candidates& candidates) const;
+  bool MayCorrectSpan(const TextSpan& span, std::string_view text, bool needs_autocorrected) const;
+  bool ContainsDigitOrSeparator(std::string_view text) const;
+  bool ResetStreamingOnNextSpan(const Candidates& candidates) const;
+
+  // A chosen candidate in the text: span-results.cc
+
+  bool ApplyPartialCandidate(InputContext* context, int span_index, int candidate_index,
+                             const DecodedCandidate& candidate);
+  void SetSpanLanguage(const DecodedCandidate& candidate, bool sets_active, TextSpan* span);
+
+  const DecodingContext* const decoding_context_;
+  LanguageUtilsDelegator* const language_utils_;
+  adaptation::AdaptationLearnerInterface* const adaptation_learner_;
+  const KeyboardDecoderParams decoder_params_;
+  const PersonalizedDecoderFactory decoder_factory_;
+
+  Mutex mutex_;  // guards all that follows, but the freshness
+  android::AndroidDecoderParams android_params_;
+  DecoderExperimentParams experiment_params_;
+  KeyboardLayout layout_;
+  std::set<int32_t> near_key_codes_;                           // of the keys beside the shift key
+  std::vector<std::unique_ptr<PersonalizedDecoder>> workers_;  // id 1 first
+  int active_decoder_id_ = 0;  // the language that the user writes in; 0 before the first decode
+
+  bool empty_context_ = false;  // the last decode was for the only span
+  StreamingRun run_;
+  int reset_limit_ = -1;  // a composing region that ends later begins a new run; -1 for none
+  PartialCommitState partial_commits_;
+  std::optional<fst::FstDecoderHypothesisList> last_results_;
+  Candidates last_gesture_candidates_;  // while the finger is down
+
+  Mutex fresh_mutex_;
+  bool fresh_ = false;
+};
+
+}  // namespace decoder
+}  // namespace keyboard
+
+#endif  // INPUTMETHOD_KEYBOARD_DECODER_RUNTIME5_STREAMING_STREAMING_DECODER_H_

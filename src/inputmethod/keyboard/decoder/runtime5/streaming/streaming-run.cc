@@ -1,0 +1,148 @@
+#include "inputmethod/keyboard/decoder/runtime5/streaming/streaming-run.h"
+
+#include <utility>
+
+#include "inputmethod/keyboard/decoder/runtime5/language/language-utils-interface.h"
+
+namespace keyboard {
+namespace decoder {
+namespace {
+
+bool IsSpace(const TextSpan& span) { return span.is_separator() && span.text() == " "; }
+
+// Text that was not decoded from touches, or never could be, cannot be decoded again.
+bool IsDecodedText(const TextSpan& span, const LanguageUtilsInterface& language_utils) {
+  if (span.text().empty()) return true;
+  if (span.is_separator() && !IsSpace(span)) return false;
+  return span.source() != TextSpan::SUGGESTION && span.source() != TextSpan::PREDICTION &&
+         language_utils.IsDecodable(span.text());
+}
+
+bool IsSameTouch(const TouchPoint& a, const TouchPoint& b) {
+  return a.action() == b.action() && a.x() == b.x() && a.y() == b.y();
+}
+
+}  // namespace
+
+const TouchData& GetSpanTouchData(const TextSpan& span) {
+  const TextSpan* typed = &span;
+  while (typed->source() == TextSpan::AUTO_CORRECTION && typed->has_original_span() &&
+         typed->touch_data().touch_points().empty()) {
+    typed = &typed->original_span();
+  }
+  return typed->touch_data();
+}
+
+const std::string& GetSpanLiteral(const TextSpan& span) {
+  const TextSpan* typed = &span;
+  while (typed->source() == TextSpan::AUTO_CORRECTION && typed->has_original_span()) {
+    typed = &typed->original_span();
+  }
+  return typed->has_transliteration() ? typed->transliteration() : typed->text();
+}
+
+bool IsGestureSpan(const TextSpan& span) {
+  return span.source() == TextSpan::GESTURE || span.touch_data().is_gesture();
+}
+
+void StreamingRun::Restart(const InputContext& context) {
+  start_ = context.end_of_composing_span_index() - 1;
+  touch_data_ = GetSpanTouchData(context.spans(start_));
+  span_ends_.clear();
+  frames_.clear();
+}
+
+void StreamingRun::Drop() {
+  start_ = 0;
+  touch_data_.Clear();
+  span_ends_.clear();
+  frames_.clear();
+}
+
+bool StreamingRun::Advance(const InputContext& context, const Rules& rules) {
+  std::optional<Continuation> continuation = Compare(context, rules);
+  if (!continuation) return false;
+  for (const TouchPoint* point : continuation->new_points) *touch_data_.add_touch_points() = *point;
+  span_ends_ = std::move(continuation->span_ends);
+  return true;
+}
+
+bool StreamingRun::Matches(const InputContext& context, const Rules& rules) const {
+  const std::optional<Continuation> continuation = Compare(context, rules);
+  return continuation && continuation->new_points.empty() &&
+         continuation->span_ends.size() == span_ends_.size();
+}
+
+std::optional<StreamingRun::Continuation> StreamingRun::Compare(const InputContext& context,
+                                                                const Rules& rules) const {
+  const int end = context.end_of_composing_span_index();
+  if (empty() || start_ > context.start_of_composing_span_index() || end > context.spans_size()) {
+    return std::nullopt;
+  }
+  Continuation continuation;
+  continuation.span_ends.assign(end - start_, -1);
+  int num_points = 0;
+  for (int i = start_; i < end; ++i) {
+    const TextSpan& span = context.spans(i);
+    const bool is_last = i == end - 1;
+    if (!CompareSpan(span, is_last, rules, &num_points, &continuation)) return std::nullopt;
+    const auto frames = frames_.find(num_points);
+    if (frames != frames_.end()) {
+      const bool ends_word_before = i > start_ && !context.spans(i - 1).is_separator() &&
+                                    (IsSpace(span) || (span.is_separator() && span.text().empty()));
+      continuation.span_ends[i - start_ - (ends_word_before ? 1 : 0)] = frames->second;
+    } else if (!is_last && !IsSpace(span)) {
+      return std::nullopt;
+    }
+  }
+  return continuation;
+}
+
+// Finds the span's points in the run, from `num_points` on, or behind its end.
+bool StreamingRun::CompareSpan(const TextSpan& span, bool is_last, const Rules& rules,
+                               int* num_points, Continuation* continuation) const {
+  if (!IsDecodedText(span, *rules.language_utils)) return false;
+  const TouchData& touches = GetSpanTouchData(span);
+  int size = touches.touch_points_size();
+  if (size > 0 && rules.parts_gestures && !span.is_separator() &&
+      touches.is_gesture() != touch_data_.is_gesture()) {
+    return false;
+  }
+  // The finger is still moving: its last place will not come again.
+  if (is_last && size > 1 && touches.touch_points(size - 1).action() == ACTION_MOVE) --size;
+  for (int i = 0; i < size; ++i, ++*num_points) {
+    const TouchPoint& point = touches.touch_points(i);
+    if (*num_points >= touch_data_.touch_points_size()) {
+      continuation->new_points.push_back(&point);
+    } else if (!IsSameTouch(point, touch_data_.touch_points(*num_points))) {
+      return false;
+    }
+  }
+  return !is_last || *num_points >= touch_data_.touch_points_size();
+}
+
+void StreamingRun::SetLastSpanEnd(int num_spans, int frames) {
+  span_ends_.resize(num_spans, -1);
+  span_ends_.back() = frames;
+}
+
+void StreamingRun::MergeSpans(int begin, int end) {
+  const int first = begin - start_;
+  const int last = end - start_ - 1;
+  if (first < 0 || last < first || last >= static_cast<int>(span_ends_.size())) {
+    Drop();
+    return;
+  }
+  span_ends_[first] = span_ends_[last];
+  span_ends_.erase(span_ends_.begin() + first + 1, span_ends_.begin() + last + 1);
+}
+
+int StreamingRun::SpanBegin(int index) const {
+  for (int i = index - 1; i >= 0; --i) {
+    if (span_ends_[i] != -1) return span_ends_[i];
+  }
+  return 0;
+}
+
+}  // namespace decoder
+}  // namespace keyboard

@@ -1,0 +1,81 @@
+#ifndef INPUTMETHOD_KEYBOARD_DECODER_RUNTIME5_STREAMING_STREAMING_RUN_H_
+#define INPUTMETHOD_KEYBOARD_DECODER_RUNTIME5_STREAMING_STREAMING_RUN_H_
+
+#include <map>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "inputmethod/keyboard/decoder/proto/keyboard-decoder.pb.h"
+#include "inputmethod/keyboard/decoder/proto/touch-points.pb.h"
+
+namespace keyboard {
+namespace decoder {
+
+class LanguageUtilsInterface;
+
+// What was typed for a span, also when a correction has taken its place.
+const TouchData& GetSpanTouchData(const TextSpan& span);
+const std::string& GetSpanLiteral(const TextSpan& span);
+bool IsGestureSpan(const TextSpan& span);
+
+// The touch points of consecutive spans, which are decoded as one input.
+//
+// Each key press adds its point to those before, so that a decoder can go on where it stopped, and
+// later words can correct earlier ones. To bring the results back onto the spans, the run knows the
+// decoder's frame count at the end of each. A space has no words: the word before it ends where the
+// space does, and the space has no end of its own (-1). "teh car" ends at 7, -1, 12.
+class StreamingRun {
+ public:
+  struct Rules {
+    const LanguageUtilsInterface* language_utils = nullptr;
+    bool parts_gestures = false;  // taps and gestures don't mix in one run
+  };
+
+  // Begins with the last composing span.
+  void Restart(const InputContext& context);
+  // Takes in what was typed since. False when the spans are not those of the run with something
+  // added at the end; the run is of no use then.
+  bool Advance(const InputContext& context, const Rules& rules);
+  // The spans are exactly those of the run.
+  bool Matches(const InputContext& context, const Rules& rules) const;
+  // The next Advance fails.
+  void Drop();
+
+  // Notes how many frames the decoder has for the points so far.
+  void SetFrames(int frames) { frames_[touch_data_.touch_points_size()] = frames; }
+  // The same for the last span of the run, which has `num_spans`.
+  void SetLastSpanEnd(int num_spans, int frames);
+  // The spans from `begin` up to `end`, counted in the context, became one. A run that does not
+  // know them is dropped.
+  void MergeSpans(int begin, int end);
+
+  bool empty() const { return touch_data_.touch_points().empty(); }
+  // The first span.
+  int start() const { return start_; }
+  const TouchData& touch_data() const { return touch_data_; }
+  // For each span the frame count at its end.
+  const std::vector<int>& span_ends() const { return span_ends_; }
+  // The frame at which a span of the run begins.
+  int SpanBegin(int index) const;
+
+ private:
+  struct Continuation {
+    std::vector<const TouchPoint*> new_points;
+    std::vector<int> span_ends;
+  };
+
+  std::optional<Continuation> Compare(const InputContext& context, const Rules& rules) const;
+  bool CompareSpan(const TextSpan& span, bool is_last, const Rules& rules, int* num_points,
+                   Continuation* continuation) const;
+
+  int start_ = 0;
+  TouchData touch_data_;
+  std::vector<int> span_ends_;
+  std::map<int, int> frames_;  // by the number of touch points
+};
+
+}  // namespace decoder
+}  // namespace keyboard
+
+#endif  // INPUTMETHOD_KEYBOARD_DECODER_RUNTIME5_STREAMING_STREAMING_RUN_H_
