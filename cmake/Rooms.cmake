@@ -84,6 +84,31 @@ function(message_room name mode text)
   set_property(GLOBAL APPEND PROPERTY rooms ${name})
 endfunction()
 
+# Generates the headers of all FlatBuffers schemas, with the forms that build and change a buffer:
+# `a/b.fbs` gives `a/b_generated.h`.
+function(flat_buffers)
+  file(GLOB_RECURSE schemas CONFIGURE_DEPENDS RELATIVE ${CMAKE_SOURCE_DIR}/src src/*.fbs)
+  file(GLOB_RECURSE for_tests CONFIGURE_DEPENDS RELATIVE ${CMAKE_SOURCE_DIR} testing/*.fbs)
+  set(headers)
+  foreach(schema ${schemas} ${for_tests})
+    cmake_path(GET schema PARENT_PATH folder)
+    string(REGEX REPLACE "\\.fbs$" "_generated.h" header ${generated}/${schema})
+    set(source ${CMAKE_SOURCE_DIR}/src/${schema})
+    if(NOT EXISTS ${source})
+      set(source ${CMAKE_SOURCE_DIR}/${schema})
+    endif()
+    add_custom_command(
+      OUTPUT ${header}
+      COMMAND flatbuffers::flatc --cpp --gen-object-api -o ${generated}/${folder} ${source}
+      DEPENDS ${source} VERBATIM)
+    list(APPEND headers ${header})
+  endforeach()
+  if(headers)
+    add_custom_target(flat_buffers DEPENDS ${headers})
+    set_property(GLOBAL APPEND PROPERTY message_targets flat_buffers)
+  endif()
+endfunction()
+
 # The shared library that the host loads, made of every room above and the JNI entry points.
 function(engine_library name folder)
   file(GLOB sources CONFIGURE_DEPENDS ${folder}/*.cc)

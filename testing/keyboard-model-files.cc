@@ -1,3 +1,4 @@
+#include <cmath>
 #include <filesystem>
 #include <fstream>
 #include <system_error>
@@ -10,6 +11,7 @@
 namespace fixtures {
 namespace {
 
+using keyboard::decoder::LanguageModelDescriptor;
 using keyboard::decoder::fst::FstModelParams;
 
 bool WriteFst(const fst::StdFst& fst, const std::string& path) {
@@ -28,8 +30,17 @@ bool WriteMessage(const google::protobuf::MessageLite& message, const std::strin
 
 FstModelParams SmallModelParams() {
   FstModelParams params;
-  params.mutable_search_params()->set_response(speech_decoder::FstSearchParams::WORD_LATTICE);
-  params.mutable_search_params()->set_lattice_beam(25);
+  auto* const search_params = params.mutable_search_params();
+  search_params->set_response(speech_decoder::FstSearchParams::RESCORED_WORD_LATTICE);
+  search_params->set_num_word_tokens(20);
+  search_params->set_lattice_beam(25);
+  params.mutable_bikey_model_params()->set_tap_special_cost_1(INFINITY);
+
+  auto* const user_history = params.add_dynamic_lm_params();
+  user_history->set_type(LanguageModelDescriptor::USER_HISTORY);
+  user_history->mutable_weight_combination_params()->set_positive_biasing(true);
+  user_history->set_min_denominator_1(1000);
+  user_history->set_min_denominator_2(10);
   params.set_lm_content_version(20200101);
   return params;
 }
@@ -42,12 +53,17 @@ FstModelParams LargeModelParams() {
       speech_decoder::keyboard::KeyboardFstDecoderParams::id);
   keyboard_params->set_reset_omission_states(true);
   keyboard_params->set_enable_first_key_omission(true);
+
   auto* const bikey_params = params.mutable_bikey_model_params();
-  bikey_params->set_spatial_score_scale(2.5);
-  bikey_params->set_max_key_cost(7);
-  bikey_params->set_transposition_cost(4);
-  bikey_params->set_omission_cost(6);
-  bikey_params->set_pair_cost(12);
+  bikey_params->set_spatial_score_scale(3);
+  bikey_params->set_max_key_cost(8.5);
+  bikey_params->set_transposition_cost(5);
+  bikey_params->set_omission_cost(5.5);
+  bikey_params->set_pair_cost(10);
+  bikey_params->set_lattice_literals_start_penalty(8);
+  bikey_params->mutable_decoder_params()->set_min_sample_distance(0.2);
+  bikey_params->set_gesture_score_weight(2);
+  bikey_params->set_gesture_special_cost_2(6);  // no word would show under way if it were infinite
   return params;
 }
 

@@ -179,6 +179,7 @@ fst::StdVectorFst BuildLexicon(const std::vector<std::string>& words) {
       if (added) {
         lexicon.AddState();
         lexicon.AddArc(state, Arc(KeyPairLabel(previous, key), 0, 0, child->second));
+        if (key == previous) lexicon.AddArc(state, Arc(kSameKeyAgain, 0, 0, child->second));
       }
       state = child->second;
       previous = key;

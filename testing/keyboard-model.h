@@ -58,7 +58,8 @@ KeyboardModel BuildKeyboardModel(const std::vector<WordCount>& words,
                                  const std::vector<PairCount>& pairs,
                                  const ModelExtras& extras = {});
 
-// The parameters of the fixture's models.
+// The parameters of the fixture's models. What the user has typed once is expected again: the
+// engine's own settings want to see it about ten times.
 keyboard::decoder::fst::FstModelParams SmallModelParams();
 
 // Those of models with the vocabulary of a language. The beam is one that keeps typing quick. The
@@ -85,7 +86,10 @@ void GenerateCounts(int num_words, int num_pairs, std::vector<WordCount>* words,
 // Key labels: 0 for none, `kSilence` for the pause after a word, then one for each letter.
 inline constexpr int32_t kSilence = 10;
 inline constexpr int32_t kNumKeySymbols = 37;
-inline constexpr int32_t kWordEnd = 2;  // the special input label that ends a word without a key
+// Special input labels: a gesture stays on its key for the second of two equal letters; a word ends
+// without a key.
+inline constexpr int32_t kSameKeyAgain = 1;
+inline constexpr int32_t kWordEnd = 2;
 
 // The keys that type a word; empty when it cannot be typed.
 std::vector<int32_t> KeysOfWord(std::string_view word);

@@ -12,6 +12,9 @@ LocalInputStream::LocalInputStream(const std::string& path, size_t buffer_size)
     : buffer_(buffer_size), fp_(std::fopen(path.c_str(), "rb")) {
   CHECK(fp_ != nullptr) << "Failed to open " << path << " for read: Error " << errno;
   std::setvbuf(fp_, buffer_.data(), buffer_.empty() ? _IONBF : _IOFBF, buffer_.size());
+  fseeko(fp_, 0, SEEK_END);
+  size_ = ftello(fp_);
+  std::rewind(fp_);
 }
 
 LocalInputStream::~LocalInputStream() { std::fclose(fp_); }
@@ -32,7 +35,11 @@ bool LocalInputStream::Skip(size_t size) {
   return true;
 }
 
-StdInputStream::StdInputStream(std::istream* stream) : stream_(stream), start_(stream->tellg()) {}
+StdInputStream::StdInputStream(std::istream* stream) : stream_(stream), start_(stream->tellg()) {
+  stream->seekg(0, std::ios::end);
+  end_ = stream->tellg();
+  stream->seekg(start_);
+}
 
 bool StdInputStream::Read(void* destination, size_t size) {
   return stream_->read(static_cast<char*>(destination), size).good();

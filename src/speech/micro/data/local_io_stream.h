@@ -22,10 +22,12 @@ class LocalInputStream : public InputStream {
   uint8_t Peek() override;
   bool Skip(size_t size) override;
   int64_t Tell() override { return consumed_; }
+  int64_t BytesLeft() override { return size_ - consumed_; }
 
  private:
   std::vector<char> buffer_;  // the C library fills it for `fp_`
   std::FILE* const fp_;
+  int64_t size_;
   int64_t consumed_ = 0;
 };
 
@@ -39,10 +41,12 @@ class StdInputStream : public InputStream {
   uint8_t Peek() override;
   bool Skip(size_t size) override;
   int64_t Tell() override;
+  int64_t BytesLeft() override { return end_ - start_ - Tell(); }
 
  private:
   std::istream* const stream_;
   const int64_t start_;
+  int64_t end_;
 };
 
 class StdOutputStream : public OutputStream {

@@ -18,6 +18,8 @@ class InputStream {
   virtual bool Skip(size_t size) = 0;
   // Bytes read and skipped since the stream was made.
   virtual int64_t Tell() = 0;
+  // For sizes that come from the stream itself: nothing longer than this can follow.
+  virtual int64_t BytesLeft() = 0;
 };
 
 class OutputStream {
