@@ -13,6 +13,7 @@
 #include "inputmethod/keyboard/decoder/proto/keyboard-decoder.pb.h"
 #include "inputmethod/keyboard/decoder/proto/keyboard.pb.h"
 #include "inputmethod/keyboard/decoder/proto/touch-points.pb.h"
+#include "inputmethod/keyboard/decoder/runtime5/keycorrection/key-correction-utils.h"
 
 namespace keyboard {
 namespace decoder {
@@ -21,8 +22,10 @@ class LanguageUtilsInterface;
 class PelltraxLoggerInterface;
 
 namespace keycorrection {
-class KeyCorrectionModels;
-}
+class KeyCorrectionLanguageModel;
+class KeyCorrectionSpatialModel;
+class KeyCorrectionVisualizer;
+}  // namespace keycorrection
 
 // Moves a tap to the key beside the one it hit, when the predictions speak for that key and the tap
 // was not clear. Off until the host switches it on.
@@ -54,7 +57,44 @@ class KeyCorrectionManager {
   KeyCorrectionVisualInfo GetKeyCorrectionVisualInfo() const;
 
  private:
-  mutable Mutex mutex_;
+  struct Tap {
+    float x = 0;
+    float y = 0;
+    int64_t time = 0;  // in milliseconds, of which only the lower 32 bits count
+    bool measure_from_earlier_tap = false;
+  };
+  struct TapResult {
+    std::optional<Key> corrected_key;
+    bool hit_special_key = false;  // by accident
+  };
+  struct Statistics;
+
+  // All with the lock held.
+  TapResult ProcessTap(const Tap& tap, int key_index);
+  TapResult JudgeTap(const Tap& tap, int key_index, int64_t time_delta);
+  int64_t TimeSinceLastTap(const Tap& tap);
+  bool ShouldKeyCorrect(const Tap& tap, const Key& key, int64_t time_delta);
+  std::optional<Key> FindBestKey(const Tap& tap, int key_index, int64_t time_delta);
+  float TimeFactor(int64_t time_delta) const;
+  int FindKeyIndexByCode(int32_t code) const;
+
+  PelltraxLoggerInterface* const pelltrax_logger_;
+  const keycorrection::KeyCorrectionUtils utils_;
+
+  mutable Mutex mutex_;         // guards all below
+  KeyCorrectionParams params_;  // with every field set
+  std::unique_ptr<Statistics> statistics_;
+
+  // The models point to the layout and to each other; null without a valid layout.
+  KeyboardLayout layout_;
+  std::unique_ptr<keycorrection::KeyCorrectionSpatialModel> spatial_model_;
+  std::unique_ptr<keycorrection::KeyCorrectionLanguageModel> language_model_;
+  std::unique_ptr<keycorrection::KeyCorrectionVisualizer> visualizer_;
+
+  std::optional<int64_t> last_tap_time_;
+  int64_t previous_tap_time_ = 0;
+  float last_tap_x_ = 0;
+  float last_tap_y_ = 0;
 };
 
 }  // namespace decoder
