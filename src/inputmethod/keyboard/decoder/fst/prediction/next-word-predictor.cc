@@ -89,7 +89,8 @@ void NextWordPredictor::WalkLm(const std::vector<int32_t>& labels, bool at_sente
     state = InsertWords(state, walk, &offset, &work);
   }
 
-  if (!nbest.Full() || !cache_.Admits(work)) return;
+  // The user's models have had a say in which words are in the list, and they may forget.
+  if (walk.rescoring != nullptr || !nbest.Full() || !cache_.Admits(work)) return;
   std::vector<std::pair<int32_t, float>> predictions;
   for (const auto& [label, costs] : nbest.BestFirst()) {
     predictions.emplace_back(label, costs.graph_cost);

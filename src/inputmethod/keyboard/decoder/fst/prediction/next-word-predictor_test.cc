@@ -116,12 +116,12 @@ TEST(NextWordPredictorTest, MixesInTheUsersOwnWords) {
   auto model = fixtures::BuildKeyboardModel(words, fixtures::SmallPairCounts());
   const int32_t own = model.word_symbols.AddSymbol("wichita");
   fixtures::UserWords user_words;
-  const auto predictor = MakePredictor(model, &user_words);
   const std::vector<std::string> context = {"good"};
-  const WordPredictions before = predictor->Predict(context, 3);
+  const WordPredictions before = MakePredictor(model, nullptr)->Predict(context, 3);
 
   // A rare word, one that is likely anyway, and one that the user's models hardly know.
   user_words.set_costs({{model.Label("ee"), 0.25}, {model.Label("night"), 7}, {own, 8}, {-1, 1}});
+  const auto predictor = MakePredictor(model, &user_words);
   const WordPredictions boosted = predictor->Predict(context, 3);
   ExpectNear(boosted, {{"ee", 0.25}, before[0], before[1]}, "boosted");
   EXPECT_EQ(predictor->Predict(context, 3), boosted);
@@ -129,10 +129,18 @@ TEST(NextWordPredictorTest, MixesInTheUsersOwnWords) {
              "the word unknown to the model");
 
   user_words.set_costs({});
-  const WordPredictions after = predictor->Predict(context, 3);
-  EXPECT_EQ(after[0], before[0]);
-  EXPECT_EQ(after[1], before[1]);
-  EXPECT_GT(after[2].second, 10);
+  ExpectNear(predictor->Predict(context, 3), before, "forgotten");
+}
+
+TEST(NextWordPredictorTest, ForgetsWithTheUser) {
+  const auto model =
+      fixtures::BuildKeyboardModel(fixtures::SmallWordCounts(), fixtures::SmallPairCounts());
+  fixtures::UserWords user_words;
+  user_words.set_costs({{model.Label("night"), 0.25}});
+  const auto predictor = MakePredictor(model, &user_words);
+  EXPECT_EQ(predictor->Predict({"good"}, 1).front().first, "night");
+  user_words.set_costs({});
+  EXPECT_EQ(predictor->Predict({"good"}, 1).front().first, "morning");
 }
 
 TEST(NextWordPredictorTest, StartsWithThePredictionsOfTheModel) {
