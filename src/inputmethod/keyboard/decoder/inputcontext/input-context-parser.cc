@@ -1,0 +1,254 @@
+#include "inputmethod/keyboard/decoder/inputcontext/input-context-parser.h"
+
+#include <algorithm>
+#include <string>
+#include <vector>
+
+#include "base/logging.h"
+#include "i18n/utf8/emoji.h"
+#include "i18n/utf8/keyboard_text.h"
+#include "inputmethod/keyboard/decoder/base/text-span.h"
+#include "inputmethod/keyboard/decoder/inputcontext/ic-utils.h"
+#include "inputmethod/keyboard/decoder/inputcontext/span-alignment.h"
+#include "inputmethod/keyboard/decoder/inputcontext/text-segmentation.h"
+#include "inputmethod/keyboard/decoder/runtime5/language/language-utils-interface.h"
+#include "util/utf8/utf8.h"
+
+namespace keyboard {
+namespace decoder {
+namespace {
+
+int LengthOfLastSpan(const InputContext& context) {
+  return TextSpanCharLength(context.spans(context.spans_size() - 1));
+}
+
+void SetComposingSpan(int index, InputContext* context) {
+  context->set_start_of_composing_span_index(index);
+  context->set_end_of_composing_span_index(index + 1);
+}
+
+// Cuts the three texts of a request into spans, with the selection between them.
+void AddTexts(const ParseInputContextRequest& request, const LanguageUtilsInterface& language_utils,
+              InputContext* context) {
+  SegmentTextIntoSpans(request.text_before_selection(), language_utils, context);
+  const bool has_text_before = !context->spans().empty();
+  int start = has_text_before ? context->spans_size() - 1 : 0;
+  int character = has_text_before ? LengthOfLastSpan(*context) : 0;
+
+  SegmentTextIntoSpans(request.selected_text(), language_utils, context);
+  const int end = std::max(context->spans_size() - 1, 0);
+  if (has_text_before && start < end &&
+      character == TextSpanCharLength(context->spans(start))) {  // a span begins with it
+    ++start;
+    character = 0;
+  }
+  context->set_start_of_composing_span_index(start);
+  context->set_end_of_composing_span_index(end + 1);
+  context->set_start_of_selection_span_index(start);
+  context->set_start_of_selection_character_index(character);
+  context->set_end_of_selection_span_index(end);
+  context->set_end_of_selection_character_index(
+      context->spans().empty() ? 0 : LengthOfLastSpan(*context));
+
+  SegmentTextIntoSpans(request.text_after_selection(), language_utils, context);
+}
+
+void MarkEdges(const ParseInputContextRequest& request, InputContext* context) {
+  const auto mark_cut = [](TextSpan* span) {
+    span->set_at_cut_edge(true);
+    span->set_not_decodable(true);
+  };
+  if (request.text_after_cut()) mark_cut(context->mutable_spans(context->spans_size() - 1));
+  if (request.text_before_cut()) {
+    mark_cut(context->mutable_spans(0));
+  } else {
+    context->mutable_spans(0)->set_starts_sentence(true);
+  }
+}
+
+// The second span's touch points belong to the joined word only if all of them are taps.
+void JoinToSpanBefore(int index, InputContext* context) {
+  const TouchData& first = context->spans(index - 1).touch_data();
+  const TouchData& second = context->spans(index).touch_data();
+  const bool all_taps = !first.touch_points().empty() && !second.touch_points().empty() &&
+                        !first.is_gesture() && !second.is_gesture();
+  MergeFollowingSpans(index - 1, 1, false, context);
+  if (!all_taps) context->mutable_spans(index - 1)->clear_touch_data();
+}
+
+// Makes the spans of an earlier text look like freshly parsed ones: without empty ones, and with
+// the parts of each word in one.
+void MergeAdjacentWordSpans(InputContext* context) {
+  const auto is_word = [&](int index) {
+    const TextSpan& span = context->spans(index);
+    return !span.is_separator() && !ContainsChineseOrJapanese(span.text());
+  };
+  DeleteSpansOptions no_repair;  // which would put an empty span in again
+  no_repair.repair_cursor = false;
+  for (int i = 0; i < context->spans_size() && context->spans_size() > 1;) {
+    const TextSpan& span = context->spans(i);
+    if (span.text().empty()) {
+      const bool has_cursor = i == context->end_of_selection_span_index() &&
+                              (i == context->spans_size() - 1 || span.is_separator());
+      if (has_cursor) {
+        ++i;
+      } else {
+        DeleteSpans(i, i + 1, no_repair, context);
+      }
+    } else if (i > 0 && is_word(i - 1) && is_word(i)) {
+      JoinToSpanBefore(i, context);
+    } else {
+      ++i;
+    }
+  }
+}
+
+// Gives a parsed span all that was known about the same text before.
+void CarryOverSpan(const TextSpan& old_span, bool was_composing, TextSpan* span,
+                   InputContext* context) {
+  const bool starts_sentence = span->starts_sentence();
+  const bool at_cut_edge = span->at_cut_edge();
+  *span = old_span;
+  span->set_starts_sentence(starts_sentence);
+  span->set_at_cut_edge(at_cut_edge);
+  if (was_composing && !span->is_separator() && !span->text().empty() && span->segment_id() == 0) {
+    span->set_segment_id(NextSavedSpanId(context));
+  }
+}
+
+void CarryOverSpans(const InputContext& previous, InputContext* context) {
+  if (previous.has_segment_counter()) context->set_segment_counter(previous.segment_counter());
+  // Candidates of either text may be on the strip still.
+  context->set_last_candidate_id(previous.last_candidate_id());
+
+  const SpanView old_spans = SpansBetween(previous, 0, previous.spans_size());
+  const SpanView new_spans = SpansBetween(*context, 0, context->spans_size());
+  if (old_spans.empty()) return;
+  const bool first_cut = old_spans.front()->at_cut_edge();
+  const bool last_cut = old_spans.back()->at_cut_edge();
+  const bool old_is_longer = old_spans.size() >= new_spans.size();
+  const SpanAlignment alignment =
+      old_is_longer ? AlignSpanSequences(old_spans, new_spans, {first_cut, last_cut})
+                    : AlignSpanSequences(new_spans, old_spans, {last_cut, first_cut});
+  for (int i = 0; i < alignment.length; ++i) {
+    int old_index = alignment.text_start + i;
+    int new_index = alignment.pattern_start + i;
+    if (!old_is_longer) std::swap(old_index, new_index);
+    const TextSpan& old_span = previous.spans(old_index);
+    TextSpan* span = context->mutable_spans(new_index);
+    if (old_span.text() != span->text()) continue;
+    const bool was_composing = old_index >= previous.start_of_composing_span_index() &&
+                               old_index < previous.end_of_composing_span_index();
+    CarryOverSpan(old_span, was_composing, span, context);
+  }
+}
+
+// Typing between two separators, or beside a Chinese or Japanese word, begins a span of its own; at
+// the start of a word it goes on in that word.
+void PlaceCursor(InputContext* context) {
+  const int index = context->end_of_selection_span_index();
+  const int character = context->end_of_selection_character_index();
+  const TextSpan& span = context->spans(index);
+  const int length = TextSpanCharLength(span);
+  const bool is_word = !span.is_separator() || TextStartsWithEmoji(span.text());
+  if (is_word && !ContainsChineseOrJapanese(span.text())) return;
+  if (character == 0 && (is_word || index == 0)) {
+    InsertCursorSpan(index, context);
+    if (index == 0 && context->spans_size() >= 2) {
+      context->mutable_spans(0)->set_starts_sentence(context->spans(1).starts_sentence());
+    }
+  } else if (is_word) {
+    if (character == length) InsertCursorSpan(index + 1, context);
+  } else if (index + 1 < context->spans_size() && !span.text().empty() &&
+             !context->spans(index + 1).is_separator()) {
+    if (character != length) return;
+    SetComposingSpan(index + 1, context);
+    context->set_start_of_selection_span_index(index + 1);
+    context->set_start_of_selection_character_index(0);
+    context->set_end_of_selection_span_index(index + 1);
+    context->set_end_of_selection_character_index(0);
+  } else {
+    InsertCursorSpan(index + 1, context);
+  }
+}
+
+ShiftMode ParsedShiftMode(const InputContext& context, const ParseInputContextRequest& request,
+                          KeyboardRuntimeParams::CapsMode caps_mode) {
+  if (request.input_context().shift_mode() == SHIFT_MODE_2) return SHIFT_MODE_2;
+  if (caps_mode == KeyboardRuntimeParams::CAPS_MODE_CHARACTERS) return SHIFT_MODE_2;
+  if (context.start_of_selection_character_index() != 0) return SHIFT_MODE_0;
+  const TextSpan& span = context.spans(context.start_of_selection_span_index());
+  const bool capital =
+      (caps_mode == KeyboardRuntimeParams::CAPS_MODE_WORDS && !span.is_separator()) ||
+      (caps_mode == KeyboardRuntimeParams::CAPS_MODE_SENTENCES && span.starts_sentence());
+  return capital ? SHIFT_MODE_1 : SHIFT_MODE_0;
+}
+
+void UpdateDecodability(const LanguageUtilsInterface& language_utils, InputContext* context) {
+  for (TextSpan& span : *context->mutable_spans()) {
+    const std::string& text = span.text();
+    const bool is_word = !text.empty() && (!span.is_separator() || TextStartsWithEmoji(text));
+    if (is_word && !language_utils.IsDecodable(text)) {
+      span.set_not_decodable(true);
+    } else if (!span.at_cut_edge()) {
+      span.clear_not_decodable();
+    }
+  }
+}
+
+}  // namespace
+
+InputContextParser::InputContextParser(const LanguageUtilsInterface* language_utils)
+    : language_utils_(language_utils) {}
+
+InputContext InputContextParser::Parse(KeyboardRuntimeParams::CapsMode caps_mode,
+                                       const ParseInputContextRequest& request) const {
+  InputContext context;
+  context.set_revertible_span_index(-1);
+  if (!IsStructurallyValidUtf8(request.text_before_selection()) ||
+      !IsStructurallyValidUtf8(request.selected_text()) ||
+      !IsStructurallyValidUtf8(request.text_after_selection())) {
+    LOG(ERROR) << "Error: Input not structurally valid UTF-8.";
+    return context;
+  }
+  AddTexts(request, *language_utils_, &context);
+  if (context.spans().empty()) InsertCursorSpan(0, &context);
+  MarkEdges(request, &context);
+  if (language_utils_->FixPeriodsAndAbbreviations(&context)) {
+    for (TextSpan& span : *context.mutable_spans()) {
+      const bool is_word = !span.is_separator() && !span.text().empty();
+      if (is_word && span.segment_id() == 0) span.set_segment_id(-1);
+    }
+  }
+  if (!request.input_context().spans().empty()) {
+    InputContext previous = request.input_context();
+    MergeAdjacentWordSpans(&previous);
+    CarryOverSpans(previous, &context);
+  }
+  if (!HasSelection(context)) PlaceCursor(&context);
+  const std::vector<bool> starts = language_utils_->FindSentenceStarts(context);
+  for (int i = 1; i < context.spans_size(); ++i) {
+    if (starts[i]) context.mutable_spans(i)->set_starts_sentence(true);
+  }
+  context.set_shift_mode(ParsedShiftMode(context, request, caps_mode));
+  UpdateDecodability(*language_utils_, &context);
+  return context;
+}
+
+bool InputContextParser::ParseFromPreviousContext(const InputContext& previous,
+                                                  InputContext* context) const {
+  if (previous.spans().empty()) return false;
+  *context = previous;
+  const int last = context->spans_size() - 1;
+  const int length = LengthOfLastSpan(*context);
+  SetComposingSpan(last, context);
+  context->set_start_of_selection_span_index(last);
+  context->set_start_of_selection_character_index(length);
+  context->set_end_of_selection_span_index(last);
+  context->set_end_of_selection_character_index(length);
+  MergeAdjacentWordSpans(context);
+  return language_utils_->FixPeriodsAndAbbreviations(context);
+}
+
+}  // namespace decoder
+}  // namespace keyboard
