@@ -33,7 +33,7 @@ class SpatialModel : public speech_decoder::keyboard::KeyboardScoreCache {
 
   virtual void SetKeyboardLayout(const KeyboardLayout& layout) = 0;
 
-  // How much the costs of touches count against those of the language model.
+  // The share of the spatial model in what it costs to begin a literal.
   virtual float GetSpatialWeight() const = 0;
   virtual void SetSpatialWeight(float weight) = 0;
 

@@ -41,6 +41,13 @@ class TouchPointRange {
   const_iterator begin() const { return data_->touch_points().begin() + first_; }
   const_iterator end() const { return data_->touch_points().begin() + last_; }
 
+  // The points of this range from `first` up to `last`.
+  TouchPointRange Narrowed(int first, int last) const {
+    first = std::clamp(first, 0, size());
+    return TouchPointRange(data_, first_ + first, first_ + std::min(last, size()),
+                           std::max(0, committed_count_ - first));
+  }
+
  private:
   const TouchData* data_;
   int first_;

@@ -98,7 +98,9 @@ const char* FindFault(const FstModel& model) {
   for (const FstModel::StdFst* fst : {model.literals_fst(), model.supplemental_lm_fst()}) {
     if (fst != nullptr && !IsLm(*fst)) return "a broken additional language model";
   }
-  if (!HasSymbols(*model.lm_fst(), *model.lm_symbols())) return "words without symbols";
+  if (!HasSymbols(*model.lm_fst(), *model.lm_symbols())) {
+    LOG(ERROR) << "Words without symbols: they cannot be offered";
+  }
 
   const ::fst::SymbolTable* keys = model.key_symbols();
   if (keys == nullptr || !AreValidKeySymbols(*keys)) {

@@ -234,6 +234,15 @@ void FstModel::set_emoji_prefix_search_table(std::unique_ptr<const PrefixSearchT
 
 void FstModel::ParamsLoaded() {
   UpdateLegacyParams(&params_);
+  FillPhrases();
+}
+
+void FstModel::set_params(const FstModelParams& params) {
+  params_ = params;
+  FillPhrases();
+}
+
+void FstModel::FillPhrases() {
   phrases_.clear();
   for (const Phrase& phrase : params_.phrases()) {
     phrases_.emplace(phrase.label().begin(), phrase.label().end());

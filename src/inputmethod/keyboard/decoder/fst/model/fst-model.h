@@ -115,7 +115,7 @@ class FstModel {
   void set_precomputed_predictions(const PrecomputedPredictionsData& predictions) {
     precomputed_predictions_ = predictions;
   }
-  void set_params(const FstModelParams& params) { params_ = params; }
+  void set_params(const FstModelParams& params);
 
  private:
   bool ReadFiles(const std::string& prefix);
@@ -124,6 +124,7 @@ class FstModel {
   bool WriteSections(std::ostream& stream, const std::string& path) const;
   // What the model derives from its parameters and symbols.
   void ParamsLoaded();
+  void FillPhrases();
   void SymbolsLoaded();
 
   std::unique_ptr<const StdFst> lexicon_fst_;

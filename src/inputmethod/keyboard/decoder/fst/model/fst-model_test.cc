@@ -183,6 +183,11 @@ TEST_F(FstModelTest, RefusesUnfitModels) {
   }));
   EXPECT_TRUE(rewrite([](auto* params) { params->clear_bise_end_prefix(); }));
 
+  ::fst::StdVectorFst lm(*model->lm_fst());
+  lm.AddArc(lm.Start(), StdArc(99999, 99999, 1, lm.Start()));  // a word without a symbol
+  model->set_lm_fst(std::make_unique<::fst::StdConstFst>(lm));
+  EXPECT_TRUE(model->IsFit());
+
   ::fst::StdVectorFst plain(*model->lexicon_fst());
   model->set_lexicon_fst(std::make_unique<::fst::StdConstFst>(plain));
   EXPECT_FALSE(model->IsFit());
@@ -238,6 +243,8 @@ TEST_F(FstModelTest, AdoptsLegacyParams) {
   EXPECT_EQ(model->params().lattice_literals_start_penalty(), 3);
   EXPECT_EQ(model->params().bikey_model_params().lattice_literals_start_penalty(), 3);
   EXPECT_EQ(model->phrases(), FstModel::PhraseSet({{7}}));
+  model->set_params(FstModelParams());
+  EXPECT_TRUE(model->phrases().empty());
 }
 
 }  // namespace

@@ -50,7 +50,9 @@ class BaseNextWordPredictor : public NextWordPredictorInterface {
     AddDynamicLmCandidates(labels, at_sentence_start, dynamic_state, &nbest);
     WordPredictions predictions;
     for (const auto& [key, costs] : nbest.BestFirst()) {
-      predictions.emplace_back(KeyToWord(key), costs.cost);
+      std::string word = KeyToWord(key);
+      // A model may have labels without a symbol.
+      if (!word.empty()) predictions.emplace_back(std::move(word), costs.cost);
     }
     return predictions;
   }

@@ -180,6 +180,7 @@ TEST(NextWordPredictorTest, PredictsNeitherPiecesOfCompoundsNorWhatIsNoWord) {
   }
   const int32_t no_word = symbols.AddSymbol("</S>");
   lm.AddArc(0, ::fst::StdArc(no_word, no_word, ::fst::StdArc::Weight::Zero(), 0));
+  lm.AddArc(0, ::fst::StdArc(99, 99, 1, 0));  // a label without a symbol
   fst::FstModelParams params;
   params.set_marker_characters("+");
   const auto predictor = MakeNextWordPredictor({&lm, &symbols}, params);
