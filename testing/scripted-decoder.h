@@ -64,7 +64,7 @@ class ScriptedDecoder : public keyboard::decoder::AndroidDecoderInterface {
   bool Decode(Context*, Candidates* candidates, keyboard::decoder::fst::KeyPredictions*) override {
     return Answer(candidates);
   }
-  void UpdateStreamingState(Context*, Candidates* candidates) override { Answer(candidates); }
+  void UpdateStreamingState(int, Context*, Candidates* candidates) override { Answer(candidates); }
   bool DecodeLiteral(std::string_view, std::string_view, bool, int,
                      Candidates* candidates) override {
     return Answer(candidates);
