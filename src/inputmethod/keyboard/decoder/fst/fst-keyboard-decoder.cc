@@ -4,6 +4,8 @@
 #include <fst/compose.h>
 
 #include <algorithm>
+#include <cmath>
+#include <memory>
 #include <string>
 #include <utility>
 
@@ -49,6 +51,20 @@ const ::fst::ExpandedFst<StdArc>* Expanded(const FstModel::StdFst* fst) {
   return static_cast<const ::fst::ExpandedFst<StdArc>*>(fst);
 }
 
+// What characters cost where nothing is known before them. Few begin a sentence: the others have
+// their cost without a history.
+UnigramCostFn CharacterCosts(const ::fst::Fst<StdArc>& lm) {
+  const auto lm_state = std::make_shared<speech::NgramFstState>(lm, /*match_output=*/false);
+  return [lm_state](int label, float* cost) {
+    if (label <= 0 || !lm_state->IsValid()) return false;
+    int32_t state = lm_state->fst().Start();
+    float found = 0;
+    if (!lm_state->Advance(label, &state, &found) || std::isinf(found)) return false;
+    *cost = found;
+    return true;
+  };
+}
+
 }  // namespace
 
 std::unique_ptr<FstKeyboardDecoder> FstKeyboardDecoder::Create(FstKeyboardDecoderParts parts) {
@@ -63,10 +79,7 @@ std::unique_ptr<FstKeyboardDecoder> FstKeyboardDecoder::Create(FstKeyboardDecode
   if (decoder->decoder_ == nullptr) return nullptr;
   if (parts.with_partial_selections) {
     decoder->partial_selection_generator_ = CreatePartialSelectionGenerator(
-        &model, CHECK_NOTNULL(parts.layout),
-        [self = decoder.get()](int label, float* cost) {
-          return self->GetUnigramCost(label, cost);
-        },
+        &model, CHECK_NOTNULL(parts.layout), CharacterCosts(decoder->composite_lm_->main_lm()),
         [spatial_model](int frame) { return spatial_model->PointOfFrame(frame); },
         [spatial_model](int point) { return spatial_model->FrameOfPoint(point); });
   }

@@ -6,10 +6,14 @@
 
 #include <algorithm>
 #include <map>
+#include <sstream>
 #include <string>
 
 #include "inputmethod/keyboard/decoder/base/touch-point-range.h"
+#include "inputmethod/keyboard/decoder/fst/proto/partial-selection.pb.h"
+#include "inputmethod/keyboard/decoder/fst/words/syllable-table.h"
 #include "testing/keyboard-model.h"
+#include "testing/syllables.h"
 #include "testing/typing.h"
 #include "testing/typist.h"
 
@@ -265,6 +269,33 @@ TEST(FstKeyboardDecoderTest, RefusesALexiconThatCannotLookAhead) {
   ASSERT_NE(model, nullptr);
   model->set_lexicon_fst(std::make_unique<const ::fst::StdVectorFst>(*model->lexicon_fst()));
   EXPECT_EQ(Typist::Create(*model, model->params().search_params()), nullptr);
+}
+
+// Only three of these words are known to begin a sentence.
+TEST(FstKeyboardDecoderTest, OffersWhatASyllableStandsForInTheOrderOfTheModel) {
+  FstModelParams params = fixtures::SmallModelParams();
+  params.set_enable_partial_selection(true);
+  params.MutableExtension(SyllablePartialSelectionParams::id)->set_max_selections(6);
+  const auto model = MakeModel({}, params);
+  ASSERT_NE(model, nullptr);
+  SyllableSet all_words;
+  for (int label = 1; label < model->lm_symbols()->AvailableKey(); ++label) {
+    LabelRange* const range = all_words.add_syllables()->mutable_label_range();
+    range->set_first_label(label);
+    range->set_last_label(label);
+  }
+  std::istringstream file(fixtures::SyllableFile({{"go", all_words}}));
+  model->set_syllable_table(SyllableTable::Read(file, "", false, false, model->lm_symbols()));
+
+  const auto typist = MakeTypist(*model);
+  typist->SetContext("<S>");
+  const TouchData touches = Taps("go");
+  const TouchPointRange range(&touches);
+  const auto result = typist->decoder().Decode(range, &typist->context(), {});
+  FstDecoderHypothesisList offered;
+  result->GetPartialSelections(6, {"go", 0}, range, {}, &offered);
+  offered.Finalize();
+  EXPECT_THAT(Best(offered, 7), ElementsAre("go", "good", "hello", "how", "the", "you", "he"));
 }
 
 }  // namespace
