@@ -15,6 +15,10 @@
 #include "inputmethod/keyboard/lm/triemap/mutable-lexicon-interface.h"
 #include "inputmethod/keyboard/lm/triemap/mutable-lm-interface.h"
 
+namespace keyboard::decoder::metrics {
+enum MetricId : int;
+}  // namespace keyboard::decoder::metrics
+
 namespace keyboard::decoder::lm {
 
 // A language model that learns from its user: words, and how often they followed each other. It
@@ -105,7 +109,7 @@ class DynamicLm {
   int32_t GetPruneCount() const;
   int64_t GetStartTime() const;
 
-  // Files
+  // Files. The model lives at its descriptor's path.
 
   enum class LoadResult {
     kLoaded,
@@ -114,33 +118,61 @@ class DynamicLm {
     kUnreadable,  // it cannot be read just now: whoever starts anew must not write over it
   };
   // The model keeps what it has unless all of the file is good.
-  LoadResult Load(const std::string& path);
-  // Writes what has changed and reads it back. When that fails, the old file and the model stay.
-  bool Flush(const std::string& path);
+  LoadResult Load();
+  // Writes what has changed. When that fails, the old file and the model stay.
+  bool Flush();
   // Writes in any case, in the format that the descriptor asks for.
-  bool Save(const std::string& path);
-
-  // False, with a count in the metrics, for a model that must not be written.
-  bool IsValid();
-
-  // Says that the user cleared the model at the path: every other copy in the process empties
-  // itself before it next changes or writes.
-  static void NoteClearing(const std::string& path);
+  bool Save();
+  // Empties the model and its file. Every other copy of the model in the process empties itself
+  // before it next changes or writes.
+  void Clear();
 
  protected:
-  void Clear();
+  void Reset();
 
  private:
   using Lexicon = keyboard::lm::triemap::MutableLexiconInterface;
   using Lm = keyboard::lm::triemap::MutableLmInterface;
 
-  // What a file holds. The stores use its bytes in place.
+  // The words and the n-grams, which may use the bytes of their file in place.
   struct Stores {
     uint32_t version_code = 0;
     std::string bytes;
     std::unique_ptr<Lexicon> lexicon;
     std::unique_ptr<Lm> lm;
   };
+  static std::unique_ptr<Stores> MakeStores(uint32_t version_code);
+
+  Lexicon& lexicon() const { return *stores_->lexicon; }
+  Lm& lm() const { return *stores_->lm; }
+  void Install(std::unique_ptr<Stores> stores);
+
+  void Prepare();  // before each change
+  uint64_t NumClearings() const;
+  void EmptyIfCleared();
+  void MendIfCorrupted();
+  bool IsCorrupted() const;
+  // False, counted in the metrics, for a model that must not be written.
+  bool IsValid() const;
+  // Counts an error under the code of the kind of stores.
+  void RecordError(int mutable_code, int trie_map_code) const;
+
+  // Ids of the last words up to an unknown one, at most `max_words`, in reading order.
+  template <typename Words>
+  std::vector<int32_t> KnownIds(const Words& words, size_t max_words) const;
+  float ScoreOfMissing(size_t num_words, size_t max_words, size_t num_ids) const;
+  float LogProb(const std::vector<int32_t>& ids, size_t num_words, int32_t* matched_order) const;
+
+  void RemoveNgram(const std::vector<std::string_view>& words);
+  void RemoveWords(const std::vector<int32_t>& ids);
+  std::string TextOf(absl::Span<const int32_t> ids) const;
+
+  std::unique_ptr<Stores> Parse(std::string bytes) const;
+  bool ReadTrieMapStores(std::string_view rest, Stores* stores) const;
+  bool ReadMutableStores(std::string_view rest, Stores* stores) const;
+  static std::string Serialize(uint32_t version_code, const Lexicon& lexicon, const Lm& lm);
+  // Expects the lock on the path to be held.
+  bool Write(std::string_view bytes, metrics::MetricId time_metric);
 
   const LanguageModelDescriptor descriptor_;
   const Options options_;
@@ -148,6 +180,7 @@ class DynamicLm {
   int32_t unigram_min_denominator_ = 10000;
   int32_t ngram_min_denominator_ = 100;
   uint64_t lexicon_version_ = 0;
+  uint64_t clearings_seen_;
   bool modified_ = true;
   bool reload_tried_ = false;
 };

@@ -1,0 +1,254 @@
+#include <cstdint>
+#include <cstdio>
+#include <memory>
+#include <string>
+#include <string_view>
+#include <utility>
+
+#include "base/files.h"
+#include "base/logging.h"
+#include "base/mutex.h"
+#include "base/strings.h"
+#include "base/timer.h"
+#include "inputmethod/keyboard/decoder/lm/dynamic/dynamic-lm.h"
+#include "inputmethod/keyboard/decoder/metrics/metrics-manager.h"
+#include "inputmethod/keyboard/decoder/proto/metrics.pb.h"
+#include "inputmethod/keyboard/lm/triemap/big-endian.h"
+#include "inputmethod/keyboard/lm/triemap/mutable-lexicon.h"
+#include "inputmethod/keyboard/lm/triemap/mutable-lm.h"
+
+namespace keyboard::decoder::lm {
+namespace {
+
+using keyboard::lm::triemap::AppendBigEndian;
+using keyboard::lm::triemap::MutableLexicon;
+using keyboard::lm::triemap::MutableLm;
+using keyboard::lm::triemap::ReadBigEndian;
+using metrics::MetricsManager;
+
+// The file of a model. Numbers are big-endian.
+//
+//   uint32  magic number
+//   uint32  version code, the kind of the stores
+//
+// and for the mutable kind
+//
+//   8 zeros
+//   record of the words, record of the n-grams (see store-record.h)
+//
+// or for the trie-map kind
+//
+//   trie map of the words, trie map of the n-grams
+//   uint32, uint32  their checksums; older files lack both
+constexpr uint32_t kMagicNumber = 0x9bc13afe;
+constexpr size_t kMinFileSize = 9;
+constexpr size_t kMutablePadding = 8;
+constexpr uint32_t kMutable = LanguageModelDescriptor::VERSION_MUTABLE_TRIEMAP;
+constexpr uint32_t kTrieMap = LanguageModelDescriptor::VERSION_TRIEMAP;
+
+// How often the user cleared each model since the process began.
+class Clearings {
+ public:
+  uint64_t Count(const std::string& path) {
+    MutexLock lock(&mutex_);
+    const auto count = counts_.find(path);
+    return count == counts_.end() ? 0 : count->second;
+  }
+  uint64_t Add(const std::string& path) {
+    MutexLock lock(&mutex_);
+    return ++counts_[path];
+  }
+
+ private:
+  Mutex mutex_;
+  StringMap<uint64_t> counts_;
+};
+
+Clearings* GetClearings() {
+  static Clearings* const clearings = new Clearings;
+  return clearings;
+}
+
+}  // namespace
+
+std::unique_ptr<DynamicLm::Stores> DynamicLm::MakeStores(uint32_t version_code) {
+  auto stores = std::make_unique<Stores>();
+  stores->version_code = version_code;
+  stores->lexicon = std::make_unique<MutableLexicon>();
+  stores->lm = std::make_unique<MutableLm>();
+  return stores;
+}
+
+std::unique_ptr<DynamicLm::Stores> DynamicLm::Parse(std::string bytes) const {
+  MetricsManager* const manager = MetricsManager::GetInstance();
+  const std::string& path = descriptor_.file_path();
+  if (bytes.size() < kMinFileSize) {
+    LOG(ERROR) << "Cannot read DynamicLm, buffer too small.";
+    manager->IncrementCounter(metrics::DYNAMIC_LM_USER_HISTORY_LOAD_FAIL_COUNT_BUFFER_SMALL);
+    return nullptr;
+  }
+  auto stores = std::make_unique<Stores>();
+  stores->bytes = std::move(bytes);
+  std::string_view rest = stores->bytes;
+  uint32_t magic_number = 0;
+  ReadBigEndian(&rest, &magic_number);
+  if (magic_number != kMagicNumber) {
+    LOG(ERROR) << "Cannot load dynamic lm from " << path
+               << ", invalid magic number: " << static_cast<int32_t>(magic_number);
+    manager->IncrementCounter(metrics::DYNAMIC_LM_USER_HISTORY_LOAD_FAIL_COUNT_BAD_MAGIC_NUMBER);
+    return nullptr;
+  }
+  ReadBigEndian(&rest, &stores->version_code);
+  if (stores->version_code == kMutable) {
+    return ReadMutableStores(rest, stores.get()) ? std::move(stores) : nullptr;
+  }
+  if (stores->version_code == kTrieMap) {
+    return ReadTrieMapStores(rest, stores.get()) ? std::move(stores) : nullptr;
+  }
+  LOG(ERROR) << "Cannot load dynamic lm from " << path
+             << ", unsupported version code: " << static_cast<int32_t>(stores->version_code);
+  return nullptr;
+}
+
+bool DynamicLm::ReadMutableStores(std::string_view rest, Stores* stores) const {
+  const auto fail = [](std::initializer_list<int> codes) {
+    for (const int code : codes) {
+      MetricsManager::GetInstance()->RecordIntegerHistogram(metrics::DEBUG_DYNAMIC_LM_ERROR, code);
+    }
+    return false;
+  };
+  rest.remove_prefix(std::min(rest.size(), kMutablePadding));
+  stores->lexicon = MutableLexicon::Read(&rest);
+  if (stores->lexicon == nullptr) return fail({60});
+  if (!stores->lexicon->Init(options_.max_terms)) return fail({59, 60});
+  stores->lm = MutableLm::Read(&rest);
+  if (stores->lm == nullptr) return fail({62});
+  if (!stores->lm->Init(stores->lexicon->MaxTermId(), options_.max_terms)) return fail({61, 62});
+  return true;
+}
+
+bool DynamicLm::ReadTrieMapStores(std::string_view, Stores*) const { return false; }
+
+std::string DynamicLm::Serialize(uint32_t version_code, const Lexicon& lexicon, const Lm& lm) {
+  std::string bytes;
+  AppendBigEndian(kMagicNumber, &bytes);
+  AppendBigEndian(version_code, &bytes);
+  bytes.append(kMutablePadding, '\0');
+  bytes += lexicon.Serialize(/*compact=*/true);
+  bytes += lm.Serialize(/*compact=*/true);
+  return bytes;
+}
+
+DynamicLm::LoadResult DynamicLm::Load() {
+  const std::string& path = descriptor_.file_path();
+  std::string bytes;
+  const FileLock lock(path);
+  const FileReading reading = ReadWholeFile(path, &bytes);
+  if (reading != FileReading::kDone) {
+    MetricsManager::GetInstance()->IncrementCounter(
+        metrics::DYNAMIC_LM_USER_HISTORY_LOAD_FAIL_COUNT_NOT_FOUND);
+    return reading == FileReading::kMissing ? LoadResult::kMissing : LoadResult::kUnreadable;
+  }
+  auto stores = Parse(std::move(bytes));
+  if (stores == nullptr) return LoadResult::kRefused;
+  // Files of the mutable kind are written anew, for they may hold changes that are not worked in.
+  modified_ = modified_ && stores->version_code == kMutable;
+  Install(std::move(stores));
+  clearings_seen_ = NumClearings();
+  return LoadResult::kLoaded;
+}
+
+uint64_t DynamicLm::NumClearings() const { return GetClearings()->Count(descriptor_.file_path()); }
+
+void DynamicLm::EmptyIfCleared() {
+  const uint64_t clearings = NumClearings();
+  if (clearings == clearings_seen_) return;
+  clearings_seen_ = clearings;
+  Reset();
+  modified_ = false;  // the file is another one's by now
+}
+
+bool DynamicLm::IsValid() const {
+  if (!IsCorrupted() && lexicon().Validate(options_.max_terms) &&
+      lm().Validate(lexicon().MaxTermId(), options_.max_terms)) {
+    return true;
+  }
+  RecordError(17, 1);
+  return false;
+}
+
+bool DynamicLm::Write(std::string_view bytes, metrics::MetricId time_metric) {
+  MetricsManager* const manager = MetricsManager::GetInstance();
+  const Timer timer;
+  const std::string& path = descriptor_.file_path();
+  FileReplacement file(path);
+  const std::string& temporary = file.temporary_path();
+  file.Write(bytes);
+  switch (file.Finish()) {
+    case FileStep::kNone:
+      manager->RecordLongHistogram(time_metric, timer.ElapsedMilliseconds());
+      manager->IncrementCounter(metrics::DYNAMIC_LM_WRITE_FILE_COUNT);
+      return true;
+    case FileStep::kSync:
+      LOG(ERROR) << "Failed to fsync " << temporary;
+      RecordError(55, 42);
+      return false;
+    case FileStep::kRename:
+      LOG(ERROR) << "Cannot rename " << temporary << " to " << path;
+      RecordError(56, 43);
+      return false;
+    case FileStep::kSyncDirectory:
+      LOG(ERROR) << "Failed to fsync parent directory of " << path;
+      RecordError(57, 44);
+      return false;
+    case FileStep::kOpen:
+      LOG(ERROR) << "Cannot open fd for " << temporary;
+      break;
+    case FileStep::kClose:
+      LOG(ERROR) << "Failed to close file " << temporary;
+      break;
+    case FileStep::kWrite:
+      break;
+  }
+  LOG(ERROR) << "Cannot write DynamicLm to " << temporary;
+  manager->IncrementCounter(metrics::DYNAMIC_LM_WRITE_FILE_FAIL_COUNT);
+  return false;
+}
+
+bool DynamicLm::Flush() {
+  const FileLock lock(descriptor_.file_path());
+  EmptyIfCleared();
+  if (!modified_) return true;
+  if (!IsValid()) return false;
+  std::string bytes = Serialize(stores_->version_code, lexicon(), lm());
+  if (!Write(bytes, metrics::DYNAMIC_LM_WRITE_FILE_TIME)) return false;
+  // What was written takes far less room than what has changed.
+  auto stores = Parse(std::move(bytes));
+  if (stores == nullptr) return false;
+  Install(std::move(stores));
+  modified_ = false;
+  return true;
+}
+
+bool DynamicLm::Save() {
+  const FileLock lock(descriptor_.file_path());
+  EmptyIfCleared();
+  if (!IsValid()) return false;
+  const std::string bytes = Serialize(stores_->version_code, lexicon(), lm());
+  if (!Write(bytes, metrics::DYNAMIC_LM_COPY_FILE_TIME)) return false;
+  modified_ = false;
+  return true;
+}
+
+void DynamicLm::Clear() {
+  const std::string& path = descriptor_.file_path();
+  const FileLock lock(path);
+  clearings_seen_ = GetClearings()->Add(path);
+  Reset();
+  const std::string bytes = Serialize(stores_->version_code, lexicon(), lm());
+  modified_ = !Write(bytes, metrics::DYNAMIC_LM_WRITE_FILE_TIME);
+  // Better no file than one with what the user wanted gone.
+  if (modified_) std::remove(path.c_str());
+}
+
+}  // namespace keyboard::decoder::lm
