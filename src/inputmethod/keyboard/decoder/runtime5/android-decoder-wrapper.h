@@ -35,6 +35,7 @@ class PelltraxLoggerInterface;
 class RevertTransformer;
 class SegmentationTransformersProxy;
 class SelectionRecapitalizationTransformer;
+class SessionDecoderUtils;
 class SuggestionDiffFilterInterface;
 class SuggestionTransformer;
 class UserHistoryLearnerInterface;
@@ -133,7 +134,7 @@ class AndroidDecoderWrapper {
   void SetHalvorenClientFactory(const HalvorenClientFactory& factory);
 
  private:
-  class DecoderUtils;
+  class SuggestionRun;
 
   // The layout with what is derived from it.
   struct Layout {
@@ -144,13 +145,42 @@ class AndroidDecoderWrapper {
     DynamicKeyRules dynamic_key_rules;
   };
 
-  // An edit under way: the text as it was and as it becomes.
+  // An edit under way: the text as the client has it, and as it becomes.
   struct Edit {
-    DecoderOperation operation;
+    Edit(DecoderOperation op, const DecoderRequestMetadata& metadata)
+        : operation(op), request_metadata(metadata) {}
+
+    const DecoderOperation operation;
     const DecoderRequestMetadata& request_metadata;
     InputContext before;
     InputContext after;
   };
+
+  // Takes the text from the store. When the request is stale or the text is invalid, the answer is
+  // false and the reply is complete.
+  template <typename Response>
+  bool StartEdit(Edit* edit, Response* response) {
+    int error = 0;
+    const bool stale = !TakeContext(edit, &error);
+    if (stale) response->mutable_client_diff()->set_sequence_number(0);
+    if (error != 0) response->set_input_context_error(error);
+    return !stale && error == 0;
+  }
+  // False for a stale request. `error` tells what is wrong with the text, as the reply has it.
+  bool TakeContext(Edit* edit, int* error);
+  static int CheckContext(const InputContext& context);
+
+  // Ends the chance to revert, and lets the keys follow the text.
+  void SettleEdit(InputContext* context) const;
+
+  // Reports the edit and gives it to the store, which says what the client has to change. Without
+  // `send_suggestions` the client's strip stays as it is.
+  void FinishEdit(Edit edit, bool send_suggestions, DecoderResponseMetadata* response_metadata,
+                  ClientDiff* client_diff);
+  void LogNewSpans(const Edit& edit, const DecoderResponseMetadata& response_metadata);
+  void LogToTrainingCache(const Edit& edit);
+  // For the current kind of text field, or null.
+  SuggestionDiffFilterInterface* GetSuggestionDiffFilter() const;
 
   // Learning. While the user does not want it, and until a text is parsed after that, no context
   // reaches a learner.
@@ -167,9 +197,21 @@ class AndroidDecoderWrapper {
   void CommitUserHistoryIfFresh();
 
   void UpdateDynamicKeys(InputContext* context) const;
+  SessionDecoderUtils MakeDecoderUtils() const;
+
+  // Steps of single requests
+  bool CanReuseCandidates(const KeyboardDecoderRequest& request, const InputContext& context) const;
+  bool HandleDelete(int repeat, DecoderResponseMetadata* metadata, InputContext* context);
+  bool HandleWordDelete(int repeat, DecoderResponseMetadata* metadata, InputContext* context);
+  void AskForMoreText(const InputContext& context, DecoderResponseMetadata* metadata) const;
+  void ForgetCandidate(int candidate_id, InputContext* context);
+  enum class Verdict { kKeep, kKeepAsIs, kDrop, kBlacklisted };
+  Verdict JudgeCandidate(DecodedCandidate* candidate) const;
+  std::vector<LanguageModelDescriptor> TakePendingModels(const std::string& language_code);
 
   const Parts parts_;
   const std::unique_ptr<InputContextParser> parser_;
+  const std::unique_ptr<SuggestionDiffFilterInterface> email_filter_;
 
   Latest<Layout> layout_;
   Latest<DecoderExperimentParams> experiment_params_;
@@ -179,9 +221,11 @@ class AndroidDecoderWrapper {
   // Text that was typed while learning was off may still be in the store.
   std::atomic<bool> has_private_text_{false};
 
-  Mutex mutex_;                                          // for the rest
+  Mutex pending_models_mutex_;
   std::vector<LanguageModelDescriptor> pending_models_;  // until their language has a main model
-  std::shared_ptr<Halvoren> halvoren_;
+
+  Mutex halvoren_mutex_;
+  std::shared_ptr<Halvoren> halvoren_;  // null until the host wants the edits
 };
 
 }  // namespace decoder

@@ -72,9 +72,9 @@ class Decoders {
   // The words before the cursor by sentences, for the engines beside the decoder.
   PredictionContext GetPredictionContext();
 
-  // The training cache. The first answers whether there was a session to take it; without one the
-  // caller keeps it. The second makes one, unless the session has one already.
-  bool SetHalvorenClient(std::unique_ptr<Halvoren>* halvoren);
+  // The training cache. The first answers whether there is a session to take it; the second makes
+  // one, unless the session has one already.
+  bool SetHalvorenClient(std::unique_ptr<Halvoren> halvoren);
   void SetHalvorenFactory(const HalvorenClientFactory& factory);
 
  private:

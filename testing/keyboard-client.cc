@@ -1,0 +1,202 @@
+#include "testing/keyboard-client.h"
+
+#include <algorithm>
+
+#include "absl/strings/ascii.h"
+#include "absl/strings/match.h"
+#include "inputmethod/keyboard/decoder/runtime5/decoders.h"
+#include "testing/typing.h"
+#include "util/utf8/utf8.h"
+
+namespace fixtures {
+
+using namespace keyboard::decoder;  // NOLINT: nothing else is named here
+
+namespace {
+
+constexpr int kNumSuggestions = 8;
+constexpr int kMillisPerKey = 150;
+constexpr int kBackspace = 8;
+
+}  // namespace
+
+KeyboardDecoderParams SessionParams(const std::vector<std::string>& languages) {
+  KeyboardDecoderParams params;
+  for (const std::string& code : languages) {
+    KeyboardLanguageParams* const language = params.add_language_params();
+    language->set_language_code(code);
+    language->set_separator_characters(" .,!?");
+    language->set_sentence_end_characters(".!?");
+    language->set_word_internal_characters("'-");
+    language->set_punctuation_suggestions(".,?!");
+    language->set_uses_word_separators(true);
+  }
+  return params;
+}
+
+KeyboardRuntimeParams UsualRuntimeParams() {
+  KeyboardRuntimeParams params;
+  params.set_auto_correction(true);
+  params.set_user_history_learning(true);
+  params.set_user_pref_predictions(true);
+  params.set_auto_space_after_suggestion(true);
+  params.set_prune_trigger_length(120);
+  params.set_prune_trigger_depth(15);
+  params.set_prune_kept_length(40);
+  params.set_prune_kept_depth(2);
+  return params;
+}
+
+KeyboardClient::KeyboardClient(Decoders* decoders, const Params& params) : decoders_(decoders) {
+  decoders_->SetKeyboardLayout(QwertyLayout());
+  SetParams(params);
+}
+
+bool KeyboardClient::LoadModel(const std::string& language, const std::string& path) {
+  LanguageModelDescriptor model;
+  model.set_type(LanguageModelDescriptor::MAIN);
+  model.set_language_code(language);
+  model.set_file_path(path);
+  return decoders_->LoadLanguageModel(model);
+}
+
+void KeyboardClient::SetParams(const Params& params) { decoders_->SetRuntimeParams(params); }
+
+void KeyboardClient::OpenField(std::string_view text) {
+  field_ = TextField();
+  field_.before = text;
+  Parse();
+}
+
+void KeyboardClient::Select(size_t start, size_t end) {
+  field_.Select(start, end);
+  Parse();
+}
+
+void KeyboardClient::Parse() {
+  ParseInputContextRequest request;
+  request.set_text_before_selection(field_.text_before_cursor());
+  request.set_selected_text(field_.selected);
+  request.set_text_after_selection(field_.text_after_cursor());
+  *request.mutable_request_metadata() = NextRequest();
+  const ParseInputContextResponse response = decoders_->ParseInputContext(request);
+  sequence_number_ = response.input_context_sequence_number();
+  shift_mode_ = response.shift_mode();
+  // What is being composed moves out of the plain text.
+  TextField parsed = field_;
+  parsed.before = field_.text_before_cursor();
+  parsed.after = field_.text_after_cursor();
+  parsed.composing_before = response.composing_text_before_cursor();
+  parsed.composing_after = response.composing_text_after_cursor();
+  lost_diff_ |= !absl::EndsWith(parsed.before, parsed.composing_before) ||
+                !absl::StartsWith(parsed.after, parsed.composing_after);
+  if (lost_diff_) return;
+  parsed.before.erase(parsed.before.size() - parsed.composing_before.size());
+  parsed.after.erase(0, parsed.composing_after.size());
+  field_ = parsed;
+}
+
+void KeyboardClient::Type(std::string_view text) {
+  const KeyboardLayout layout = QwertyLayout();
+  for (const int32_t code : CodepointsFromUtf8(text)) {
+    TouchPoint touch;
+    touch.set_x(-1);
+    touch.set_y(-1);
+    for (const Key& key : layout.keys()) {
+      if (code < 128 && key.code() == absl::ascii_tolower(code)) {
+        touch.set_x(key.x());
+        touch.set_y(key.y());
+      }
+    }
+    touch.set_tapped_code(code);
+    Press(touch);
+  }
+}
+
+void KeyboardClient::Press(const TouchPoint& touch) {
+  KeyPressRequest request;
+  *request.mutable_request_metadata() = NextRequest();
+  *request.mutable_touch_data()->add_touch_points() = touch;
+  request.mutable_touch_data()->mutable_touch_points(0)->set_time(time_);
+  Apply(decoders_->OnKeyPress(request).client_diff());
+  if (suggests_) Suggest();
+}
+
+void KeyboardClient::Backspace(int held) {
+  TouchPoint touch;
+  touch.set_x(-1);
+  touch.set_y(-1);
+  touch.set_tapped_code(kBackspace);
+  touch.set_repeat_count(held);
+  Press(touch);
+}
+
+void KeyboardClient::Gesture(std::string_view keys) {
+  KeyboardDecoderRequest request;
+  *request.mutable_request_metadata() = NextRequest();
+  request.set_num_candidates(kNumSuggestions);
+  *request.mutable_touch_data() = fixtures::Gesture(keys);
+  for (TouchPoint& point : *request.mutable_touch_data()->mutable_touch_points()) {
+    point.set_time(time_ + point.time());
+  }
+  Apply(decoders_->Decode(request).client_diff());
+}
+
+bool KeyboardClient::Pick(std::string_view suggestion) {
+  const auto found = std::find_if(candidates_.begin(), candidates_.end(),
+                                  [=](const auto& c) { return c.text() == suggestion; });
+  if (found == candidates_.end()) return false;
+  SuggestionPressRequest request;
+  *request.mutable_request_metadata() = NextRequest();
+  request.set_action(SuggestionPressRequest::SELECT);
+  request.set_candidate_id(found->candidate_id());
+  Apply(decoders_->OnSuggestionPress(request).client_diff());
+  if (suggests_) Suggest();
+  return true;
+}
+
+void KeyboardClient::Suggest() {
+  KeyboardDecoderRequest request;
+  *request.mutable_request_metadata() = NextRequest();
+  request.set_num_candidates(kNumSuggestions);
+  Apply(decoders_->Decode(request).client_diff());
+}
+
+DecoderRequestMetadata KeyboardClient::NextRequest() {
+  time_ += kMillisPerKey;
+  DecoderRequestMetadata metadata;
+  metadata.set_shift_mode(shift_mode_);
+  metadata.set_input_context_sequence_number(sequence_number_);
+  metadata.set_input_context_timestamp(time_);
+  return metadata;
+}
+
+void KeyboardClient::Apply(const ClientDiff& diff) {
+  if (diff.sequence_number() == 0) return;  // the request was stale
+  sequence_number_ = diff.sequence_number();
+  lost_diff_ |= !field_.Apply(diff);
+  if (diff.has_suggestion_diff()) {
+    const auto& candidates = diff.suggestion_diff().candidates();
+    candidates_.assign(candidates.begin(), candidates.end());
+  }
+  if (diff.has_keyboard_diff()) shift_mode_ = diff.keyboard_diff().shift_mode();
+}
+
+std::vector<std::string> KeyboardClient::suggestions() const {
+  std::vector<std::string> texts;
+  for (const DecodedCandidate& candidate : candidates_) texts.push_back(candidate.text());
+  return texts;
+}
+
+InputContext KeyboardClient::context() const {
+  return decoders_->GetInputContext(GetInputContextRequest()).input_context();
+}
+
+bool KeyboardClient::Agrees() const {
+  std::string text;
+  const InputContext stored = context();
+  for (const TextSpan& span : stored.spans()) text += span.text();
+  return !lost_diff_ && absl::EndsWith(field_.text(), text);
+}
+
+}  // namespace fixtures

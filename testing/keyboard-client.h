@@ -1,0 +1,88 @@
+#ifndef TESTING_KEYBOARD_CLIENT_H_
+#define TESTING_KEYBOARD_CLIENT_H_
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "inputmethod/keyboard/decoder/proto/keyboard-decoder-params.pb.h"
+#include "inputmethod/keyboard/decoder/proto/keyboard-decoder.pb.h"
+#include "inputmethod/keyboard/decoder/proto/keyboard.pb.h"
+#include "inputmethod/keyboard/decoder/proto/touch-points.pb.h"
+#include "testing/text-field.h"
+
+namespace keyboard::decoder {
+class Decoders;
+}
+
+namespace fixtures {
+
+// What a session for these languages is created from.
+keyboard::decoder::KeyboardDecoderParams SessionParams(const std::vector<std::string>& languages);
+
+// What keyboards usually want: corrections, next words, one undo, learning.
+keyboard::decoder::KeyboardRuntimeParams UsualRuntimeParams();
+
+// A keyboard application in small: it sends what the host sends, and changes its text field by
+// nothing but the replies. Types on QwertyLayout(). Several clients may share a session's registry.
+class KeyboardClient {
+ public:
+  using Params = keyboard::decoder::KeyboardRuntimeParams;
+
+  // Sends the layout and these parameters to the current session.
+  explicit KeyboardClient(keyboard::decoder::Decoders* decoders,
+                          const Params& params = UsualRuntimeParams());
+
+  bool LoadModel(const std::string& language, const std::string& path);
+  void SetParams(const Params& params);
+
+  // Enters a text field with the cursor behind this text.
+  void OpenField(std::string_view text = "");
+  // The user puts the cursor elsewhere, or selects text.
+  void Select(size_t start, size_t end);
+
+  // Each of these is followed by a request for suggestions, unless that is switched off.
+  void Type(std::string_view text);
+  void Press(const keyboard::decoder::TouchPoint& touch);
+  // `held` counts the repeats of a key that is kept down.
+  void Backspace(int held = 0);
+  void Gesture(std::string_view keys);
+  // False when there is no such suggestion.
+  bool Pick(std::string_view suggestion);
+
+  void Suggest();
+  void set_suggests(bool suggests) { suggests_ = suggests; }
+
+  const keyboard::decoder::TextField& field() const { return field_; }
+  std::string text() const { return field_.text(); }
+  std::vector<std::string> suggestions() const;
+  const std::vector<keyboard::decoder::DecodedCandidate>& candidates() const { return candidates_; }
+  keyboard::decoder::ShiftMode shift_mode() const { return shift_mode_; }
+
+  // The session's own view of the text.
+  keyboard::decoder::InputContext context() const;
+  // Whether it is what the text field shows, or the end of it, and every diff could be applied.
+  bool Agrees() const;
+
+  // For requests of one's own.
+  keyboard::decoder::DecoderRequestMetadata NextRequest();
+  void Apply(const keyboard::decoder::ClientDiff& diff);
+
+ private:
+  void Parse();
+
+  keyboard::decoder::Decoders* const decoders_;
+  Params params_;
+  keyboard::decoder::TextField field_;
+  std::vector<keyboard::decoder::DecodedCandidate> candidates_;
+  keyboard::decoder::ShiftMode shift_mode_ = keyboard::decoder::SHIFT_MODE_0;
+  int sequence_number_ = 0;
+  int64_t time_ = 0;  // in milliseconds
+  bool suggests_ = true;
+  bool lost_diff_ = false;
+};
+
+}  // namespace fixtures
+
+#endif  // TESTING_KEYBOARD_CLIENT_H_
