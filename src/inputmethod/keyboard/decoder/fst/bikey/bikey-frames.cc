@@ -81,6 +81,8 @@ bool BikeyModel::ExtendLastStroke(const TouchPointRange& range) {
   if (!AppendStrokes(range) || strokes_.size() != num_strokes) return false;
   const TouchData& stroke = strokes_.back();
   if (num_points == stroke.touch_points_size()) return true;
+  // Each sample was scored before it was known where the finger goes next: corners were lost.
+  if (stroke.is_gesture() && stroke.touch_points().rbegin()->action() == ACTION_UP) return false;
   const int first = touches_->size();
   touches_->AddPoints(stroke, num_points, MinSampleDistance());
   ScorePoints(first);

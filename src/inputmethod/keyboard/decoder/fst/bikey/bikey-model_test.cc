@@ -128,11 +128,9 @@ TEST_F(BikeyModelTest, GivesTheSameFramesForPointsOneAtATime) {
         EXPECT_TRUE(!extended || growing.NumFrames() >= num_frames) << text;
         num_frames = growing.NumFrames();
       }
-      // The direction of a gesture's sample is known once the next one is there.
-      const bool ends_in_gesture = text.back() == '>';
       EXPECT_EQ(growing.NumFrames(), at_once.NumFrames()) << text;
       EXPECT_EQ(PointMarks(growing), PointMarks(at_once)) << text;
-      EXPECT_TRUE(ends_in_gesture || Frames(growing) == Frames(at_once)) << text;
+      EXPECT_EQ(Frames(growing), Frames(at_once)) << text;
     }
   }
 }
@@ -267,6 +265,7 @@ TEST_F(BikeyModelTest, NumbersThePointsOfAGesture) {
   model.ComputeScores(TouchPointRange(&data, 0, 4), true);
   EXPECT_EQ(model.NumFrames(), 4);
   EXPECT_EQ(model.PointOfFrame(2), -1);  // still going on
+  EXPECT_FALSE(model.ComputeScores(TouchPointRange(&data), true));  // all of it is scored anew
   EXPECT_TRUE(model.ComputeScores(TouchPointRange(&data), true));
   const std::vector<int> points = {model.PointOfFrame(1), model.PointOfFrame(5),
                                    model.PointOfFrame(6), model.PointOfFrame(7)};
