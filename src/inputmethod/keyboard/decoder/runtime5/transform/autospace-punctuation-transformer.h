@@ -13,7 +13,7 @@ class TouchPoint;
 
 // Puts a space behind punctuation that was typed right after a word, and takes it back.
 //
-// All that it is made with must outlive it.
+// All that it is made with must outlive it. The logger may be null.
 class AutospacePunctuationTransformer {
  public:
   AutospacePunctuationTransformer(const LanguageUtilsInterface* language_utils,

@@ -10,7 +10,7 @@ class PelltraxLoggerInterface;
 
 // Deletes text before the cursor.
 //
-// All that it is made with must outlive it.
+// All that it is made with must outlive it. The logger may be null.
 class DeleteTransformer {
  public:
   DeleteTransformer(const DecodingContext* decoding_context,

@@ -1,17 +1,7 @@
 #ifndef INPUTMETHOD_KEYBOARD_DECODER_RUNTIME5_TRANSFORM_KEY_PRESS_TRANSFORMER_H_
 #define INPUTMETHOD_KEYBOARD_DECODER_RUNTIME5_TRANSFORM_KEY_PRESS_TRANSFORMER_H_
 
-#include <cstdint>
-#include <memory>
-#include <string>
-#include <vector>
-
-#include "absl/container/flat_hash_set.h"
 #include "base/latest.h"
-
-namespace re2 {
-class RE2;
-}
 
 namespace keyboard {
 namespace decoder {
@@ -27,7 +17,7 @@ class TouchData;
 //
 // On the way it turns two blanks into a full stop, Morse signs into characters, letters and digits
 // into Vietnamese letters, and applies the rewriting rules of the keyboard layout and the language.
-// All that it is made with must outlive it.
+// All that it is made with must outlive it. The logger may be null.
 class KeyPressTransformer {
  public:
   KeyPressTransformer(const LanguageUtilsInterface* language_utils,
@@ -48,9 +38,7 @@ class KeyPressTransformer {
   const LanguageUtilsInterface* const language_utils_;
   const DecodingContext* const decoding_context_;
   PelltraxLoggerInterface* const pelltrax_logger_;
-
-  mutable Mutex mutex_;  // held only to copy or replace the pointer
-  std::shared_ptr<const Layout> layout_;
+  Latest<Layout> layout_;
 };
 
 }  // namespace decoder

@@ -1,0 +1,49 @@
+#include "inputmethod/keyboard/decoder/runtime5/transform/span-edits.h"
+
+#include <string>
+
+#include "inputmethod/keyboard/decoder/base/text-span.h"
+#include "inputmethod/keyboard/decoder/inputcontext/ic-utils.h"
+#include "inputmethod/keyboard/decoder/proto/keyboard-decoder.pb.h"
+
+namespace keyboard {
+namespace decoder {
+
+void DropAutocorrections(TextSpan* span) {
+  for (DecodedCandidate& candidate : *span->mutable_candidates()) {
+    candidate.clear_is_autocorrection();
+  }
+}
+
+void DropStrayTouches(TextSpan* span) {
+  const TouchData& touch_data = span->touch_data();
+  if (touch_data.is_gesture() || touch_data.touch_points_size() != TextSpanCharLength(*span)) {
+    span->clear_touch_data();
+  }
+}
+
+void KeepTypedKeys(TextSpan* span) {
+  if (!span->text().empty() || span->transliteration().empty()) return;
+  TextSpanSetText(span, std::string(span->transliteration()), /*strip_zero_width_spaces=*/false);
+  DropAutocorrections(span);
+}
+
+void FitSelectionToSpans(InputContext* context) {
+  if (!HasSelection(*context) || !IsValidFor(*context)) return;
+  const int end = context->end_of_selection_span_index();
+  if (end > context->start_of_selection_span_index() &&
+      context->end_of_selection_character_index() == 0 && !context->spans(end).text().empty()) {
+    context->set_end_of_selection_span_index(end - 1);
+    context->set_end_of_selection_character_index(TextSpanCharLength(context->spans(end - 1)));
+  }
+  const int start = context->start_of_selection_span_index();
+  const int length = TextSpanCharLength(context->spans(start));
+  if (start < context->end_of_selection_span_index() && length > 0 &&
+      context->start_of_selection_character_index() == length) {
+    context->set_start_of_selection_span_index(start + 1);
+    context->set_start_of_selection_character_index(0);
+  }
+}
+
+}  // namespace decoder
+}  // namespace keyboard

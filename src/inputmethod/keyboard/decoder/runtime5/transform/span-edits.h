@@ -1,0 +1,30 @@
+#ifndef INPUTMETHOD_KEYBOARD_DECODER_RUNTIME5_TRANSFORM_SPAN_EDITS_H_
+#define INPUTMETHOD_KEYBOARD_DECODER_RUNTIME5_TRANSFORM_SPAN_EDITS_H_
+
+namespace keyboard {
+namespace decoder {
+
+class InputContext;
+class TextSpan;
+
+// Small edits that several transformers share.
+
+// Whatever changes the text of a span calls this: a correction of the text before the change must
+// not replace the one after it.
+void DropAutocorrections(TextSpan* span);
+
+// A change of the text may leave touches that stand for no character any more, or for another one.
+// Without them the word is decoded from its letters.
+void DropStrayTouches(TextSpan* span);
+
+// Makes the keys of a span its text when nothing has transliterated them. A span that is left
+// behind keeps what was typed.
+void KeepTypedKeys(TextSpan* span);
+
+// Draws the ends of a selection off the spans that they only touch.
+void FitSelectionToSpans(InputContext* context);
+
+}  // namespace decoder
+}  // namespace keyboard
+
+#endif  // INPUTMETHOD_KEYBOARD_DECODER_RUNTIME5_TRANSFORM_SPAN_EDITS_H_
