@@ -105,6 +105,7 @@ class Keys {
     span->mutable_candidates(0)->set_is_autocorrection(true);
   }
 
+  const KeyPressTransformer& key_press() const { return key_press_; }
   InputContext& context() { return context_; }
   std::string line() const { return LineOf(context_); }
   std::string text() const { return field_.text(); }
@@ -359,6 +360,82 @@ TEST(KeyPressesTest, TypesVietnameseWithDigits) {
   keys.SetParams();
   keys.Type("1d9u7o7ng2_Vie65t_a11");
   EXPECT_EQ(keys.text(), "1đương2 Việt á1");
+}
+
+TEST(KeyPressesTest, RewritesTextByTheRulesOfTheLayout) {
+  KeyboardLayout layout;
+  const auto add_rule = [&layout](const char* pattern, const char* text) {
+    DynamicRule* rule = layout.add_dynamic_rules();
+    rule->set_pattern(pattern);
+    rule->set_text(text);
+  };
+  add_rule("(broken", "never");
+  add_rule("(a)b", "\uEE5C1c");
+  for (const bool has_dynamic_keys : {true, false}) {
+    Keys keys;
+    keys.SetLayout(layout);
+    if (has_dynamic_keys) keys.context().add_dynamic_key_mappings()->add_texts("x");
+    keys.Type("xab");
+    EXPECT_EQ(keys.text(), has_dynamic_keys ? "xac" : "xab");
+  }
+}
+
+TEST(KeyPressesTest, GoesOnWithAWordThatTheLanguageRewrote) {
+  KeyboardLanguageParams language = LanguageParams("en");
+  CombinationRule* rule = language.mutable_combination_rules()->add_rules();
+  rule->set_pattern("aa$");
+  rule->set_replacement("â");
+  for (const std::string_view before : {"[^]", "[x^]"}) {  // the x has no touch point
+    Keys keys(language);
+    keys.Start(before);
+    keys.Type("aab");
+    EXPECT_EQ(keys.line(), before == "[^]" ? "[âb^]" : "[xâb^]");
+  }
+}
+
+// Letters are keys first, and a decode turns them into text.
+TEST(KeyPressesTest, KeepsKeysThatNothingTransliterated) {
+  const struct {
+    std::string_view keys, text;
+  } kCases[] = {{"ab_", "ab "}, {"ab1", "ab1"}, {"äöü<<_", "ä "}, {"ab<<", ""}, {"1a_", "1a "}};
+  for (const auto& c : kCases) {
+    Keys keys;
+    keys.params().set_keyboard_mode(KeyboardRuntimeParams::KEYBOARD_MODE_3);
+    keys.SetParams();
+    keys.Type(c.keys);
+    EXPECT_EQ(keys.text(), c.text) << c.keys;
+  }
+}
+
+TEST(KeyPressesTest, MarksTextsThatAreNoWords) {
+  Keys keys;
+  keys.params().set_ltr_isolate_key(true);
+  keys.SetParams();
+  keys.PressText("a.b", -10027);
+  EXPECT_EQ(keys.text(), "\u2066a.b\u2069");
+  EXPECT_TRUE(keys.context().spans(0).is_separator());
+}
+
+TEST(KeyPressesTest, TouchesBesideTheLayoutHaveNoPlace) {
+  KeyboardLayout layout;
+  layout.add_keys()->set_code('a');
+  Keys keys;
+  keys.SetLayout(layout);
+  keys.Type("Ab");
+  const auto& touch_points = keys.context().spans(0).touch_data().touch_points();
+  EXPECT_EQ(touch_points[0].x(), 0);
+  EXPECT_LT(touch_points[1].x(), 0);
+}
+
+TEST(KeyPressesTest, RefusesMoreThanOneTouch) {
+  Keys keys;
+  keys.Type("a");
+  const std::string before = keys.context().SerializeAsString();
+  TouchData two;
+  two.add_touch_points()->set_tapped_code('b');
+  two.add_touch_points()->set_tapped_code('c');
+  keys.key_press().Transform(two, &keys.context());
+  EXPECT_EQ(keys.context().SerializeAsString(), before);
 }
 
 }  // namespace
