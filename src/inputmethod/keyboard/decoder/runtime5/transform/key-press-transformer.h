@@ -33,7 +33,7 @@ class KeyPressTransformer {
 
  private:
   struct Layout;
-  class KeyPress;
+  class Rules;
 
   const LanguageUtilsInterface* const language_utils_;
   const DecodingContext* const decoding_context_;
