@@ -93,9 +93,7 @@ KeyCorrectionManager::KeyCorrectionManager(const LanguageUtilsInterface* languag
     : pelltrax_logger_(pelltrax_logger),
       utils_(language_utils),
       params_(WithDefaults(KeyCorrectionParams())),
-      statistics_(std::make_unique<Statistics>()) {
-  CHECK(pelltrax_logger != nullptr);
-}
+      statistics_(std::make_unique<Statistics>()) {}
 
 KeyCorrectionManager::~KeyCorrectionManager() = default;
 
@@ -176,7 +174,7 @@ void KeyCorrectionManager::PerformKeyCorrection(const KeyCorrectionRequest& requ
     if (key.has_code()) response->set_key_code(key.code());
     if (key.has_label()) response->set_key_text(key.label());
   }
-  pelltrax_logger_->RecordIntegerHistogram("KeyCorrection.operations", operation);
+  Record("KeyCorrection.operations", operation);
 }
 
 bool KeyCorrectionManager::IsKeyAtPointInPredictionsCache(int x, int y) const {
@@ -189,6 +187,10 @@ KeyCorrectionVisualInfo KeyCorrectionManager::GetKeyCorrectionVisualInfo() const
   MutexLock lock(&mutex_);
   if (!params_.enable_visualizer() || visualizer_ == nullptr) return KeyCorrectionVisualInfo();
   return visualizer_->visual_info();
+}
+
+void KeyCorrectionManager::Record(std::string_view histogram, int value) {
+  if (pelltrax_logger_ != nullptr) pelltrax_logger_->RecordIntegerHistogram(histogram, value);
 }
 
 int KeyCorrectionManager::FindKeyIndexByCode(int32_t code) const {
@@ -236,8 +238,10 @@ KeyCorrectionManager::TapResult KeyCorrectionManager::JudgeTap(const Tap& tap, i
   if (key.code() == kSpecialKeyCode) {
     const bool last_inside = KeyCorrectionUtils::IsPointInsideKey(key, last_tap_x_, last_tap_y_);
     const bool hit_special_key = time_delta < kSpecialKeyWindow && !last_inside;
-    pelltrax_logger_->LogGlobeKey(hit_special_key, last_inside,
-                                  std::min<int64_t>(time_delta, INT32_MAX));
+    if (pelltrax_logger_ != nullptr) {
+      pelltrax_logger_->LogGlobeKey(hit_special_key, last_inside,
+                                    std::min<int64_t>(time_delta, INT32_MAX));
+    }
     return {std::nullopt, hit_special_key};
   }
   if (!ShouldKeyCorrect(tap, key, time_delta)) return {};
@@ -253,13 +257,13 @@ KeyCorrectionManager::TapResult KeyCorrectionManager::JudgeTap(const Tap& tap, i
 bool KeyCorrectionManager::ShouldKeyCorrect(const Tap& tap, const Key& key, int64_t time_delta) {
   if (!params_.enable_key_correction()) {
     VLOG(3) << "key correction is off.";
-    pelltrax_logger_->RecordIntegerHistogram("KeyCorrection.exceptions", kNotEnabled);
+    Record("KeyCorrection.exceptions", kNotEnabled);
     ++statistics_->key_correction_not_enabled;
     return false;
   }
   if (!language_model_->HasPredictions()) {
     VLOG(2) << "no key predictions";
-    pelltrax_logger_->RecordIntegerHistogram("KeyCorrection.exceptions", kNoPredictions);
+    Record("KeyCorrection.exceptions", kNoPredictions);
     ++statistics_->no_key_predictions;
     return false;
   }

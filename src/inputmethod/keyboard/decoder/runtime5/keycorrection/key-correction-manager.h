@@ -5,6 +5,7 @@
 #include <memory>
 #include <optional>
 #include <string>
+#include <string_view>
 #include <utility>
 #include <vector>
 
@@ -33,7 +34,7 @@ class KeyCorrectionVisualizer;
 // The session owns it. Any thread may call.
 class KeyCorrectionManager {
  public:
-  // Both must outlive the manager.
+  // Both must outlive the manager. The logger may be null.
   KeyCorrectionManager(const LanguageUtilsInterface* language_utils,
                        PelltraxLoggerInterface* pelltrax_logger);
   ~KeyCorrectionManager();
@@ -77,6 +78,7 @@ class KeyCorrectionManager {
   std::optional<Key> FindBestKey(const Tap& tap, int key_index, int64_t time_delta);
   float TimeFactor(int64_t time_delta) const;
   int FindKeyIndexByCode(int32_t code) const;
+  void Record(std::string_view histogram, int value);
 
   PelltraxLoggerInterface* const pelltrax_logger_;
   const keycorrection::KeyCorrectionUtils utils_;

@@ -2,7 +2,14 @@
 #define INPUTMETHOD_KEYBOARD_DECODER_RUNTIME5_TRANSFORM_VOICE_TRANSFORMER_H_
 
 #include <atomic>
+#include <string>
 #include <string_view>
+
+namespace plenquorix {
+namespace transcription {
+class StreamingTextSpan;
+}
+}  // namespace plenquorix
 
 namespace keyboard {
 namespace decoder {
@@ -11,14 +18,17 @@ class DecodingContext;
 class InputContext;
 class LanguageUtilsInterface;
 class PelltraxLoggerInterface;
+class TextSpan;
 class VocabularyStoreInterface;
 
-// Writes dictated text at the cursor. The recogniser sends all that it has heard again and again;
-// each update replaces what the last one left open and keeps what is final.
+// Writes dictated text at the cursor. Each update of the recogniser brings what has become final
+// and what is still open. Open text is pending: it stays in the composing region, and the next
+// update replaces it.
 //
 // The session owns it and all that it points to. Any thread may call.
 class VoiceTransformer {
  public:
+  // Logger and vocabulary may be null.
   VoiceTransformer(const LanguageUtilsInterface* language_utils,
                    const DecodingContext* decoding_context,
                    PelltraxLoggerInterface* pelltrax_logger,
@@ -31,6 +41,24 @@ class VoiceTransformer {
   void EndVoiceInput(InputContext* context);
 
  private:
+  void SelectWord(InputContext* context) const;
+  void OpenCursorSpan(InputContext* context) const;
+  void RemovePendingText(InputContext* context) const;
+
+  // Numbers the words among the spans and refreshes their flags.
+  void FinishSpans(int start, int end, InputContext* context) const;
+  void CommitSpansBeforeCursor(InputContext* context) const;
+  void FinishSpansPastCursor(InputContext* context) const;
+  void UpdateFlags(int index, InputContext* context) const;
+
+  void ApplyStreamingSpan(const plenquorix::transcription::StreamingTextSpan& streaming_span,
+                          InputContext* context) const;
+  // One word or separator.
+  void ApplyPiece(const std::string& piece,
+                  const plenquorix::transcription::StreamingTextSpan& streaming_span, bool is_first,
+                  InputContext* context) const;
+  void ApplyCasing(const InputContext& context, TextSpan* span) const;
+
   const LanguageUtilsInterface* const language_utils_;
   const DecodingContext* const decoding_context_;
   PelltraxLoggerInterface* const pelltrax_logger_;

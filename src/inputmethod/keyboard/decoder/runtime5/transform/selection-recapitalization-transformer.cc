@@ -1,0 +1,84 @@
+#include "inputmethod/keyboard/decoder/runtime5/transform/selection-recapitalization-transformer.h"
+
+#include <string>
+
+#include "base/logging.h"
+#include "inputmethod/keyboard/decoder/base/text-span.h"
+#include "inputmethod/keyboard/decoder/inputcontext/ic-utils.h"
+#include "inputmethod/keyboard/decoder/proto/keyboard-decoder.pb.h"
+#include "inputmethod/keyboard/decoder/runtime5/language/language-utils-interface.h"
+
+namespace keyboard {
+namespace decoder {
+namespace {
+
+// Makes the selected text one span of its own.
+void IsolateSelection(InputContext* context) {
+  // An end that touches a span without holding any of it belongs to the span beside.
+  const int first = context->start_of_selection_span_index();
+  if (first < context->end_of_selection_span_index() &&
+      context->start_of_selection_character_index() == TextSpanCharLength(context->spans(first))) {
+    context->set_start_of_selection_span_index(first + 1);
+    context->set_start_of_selection_character_index(0);
+  }
+  const int last = context->end_of_selection_span_index();
+  if (last > context->start_of_selection_span_index() &&
+      context->end_of_selection_character_index() == 0) {
+    context->set_end_of_selection_span_index(last - 1);
+    context->set_end_of_selection_character_index(TextSpanCharLength(context->spans(last - 1)));
+  }
+  if (IsSelectionEndInsideSpan(*context)) {
+    SplitTextSpan(context->end_of_selection_span_index(),
+                  context->end_of_selection_character_index(), context);
+  }
+  if (IsSelectionStartInsideSpan(*context)) {
+    SplitTextSpan(context->start_of_selection_span_index(),
+                  context->start_of_selection_character_index(), context);
+  }
+  const int start = context->start_of_selection_span_index();
+  MergeFollowingSpans(start, context->end_of_selection_span_index() - start,
+                      /*keep_last_candidates=*/false, context);
+}
+
+std::string NextCase(const LanguageUtilsInterface& language_utils, const std::string& current,
+                     const std::string& original) {
+  const auto is_title = [&](const std::string& text) { return language_utils.IsTitleCase(text); };
+  const auto is_upper = [&](const std::string& text) { return language_utils.IsUpperCase(text); };
+  const std::string lower = language_utils.ToLowerCase(original);
+  if (language_utils.IsLowerCase(current)) {
+    return is_title(original) ? original : language_utils.CapitalizeWords(lower);
+  }
+  // Before the next test, which a single letter passes, too.
+  if (is_upper(current)) return is_title(original) || is_upper(original) ? lower : original;
+  if (is_title(current)) {
+    return is_upper(original) ? original : language_utils.ToUpperCase(original);
+  }
+  return lower;
+}
+
+}  // namespace
+
+SelectionRecapitalizationTransformer::SelectionRecapitalizationTransformer(
+    const LanguageUtilsInterface* language_utils)
+    : language_utils_(language_utils) {
+  CHECK(language_utils != nullptr);
+}
+
+void SelectionRecapitalizationTransformer::Transform(InputContext* context) const {
+  if (!HasSelection(*context) || !IsValidFor(*context)) return;
+  IsolateSelection(context);
+  TextSpan* const span = context->mutable_spans(context->start_of_selection_span_index());
+  if (span->source() != TextSpan::RECAPITALIZATION) {
+    const TextSpan original = *span;
+    *span->mutable_original_span() = original;
+    span->set_source(TextSpan::RECAPITALIZATION);
+  }
+  for (DecodedCandidate& candidate : *span->mutable_candidates()) {
+    candidate.clear_is_autocorrection();
+  }
+  SetCursorSpanText(NextCase(*language_utils_, span->text(), span->original_span().text()),
+                    context);
+}
+
+}  // namespace decoder
+}  // namespace keyboard
