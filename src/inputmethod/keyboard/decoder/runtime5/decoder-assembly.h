@@ -15,7 +15,7 @@ class BadWordServiceDelegator;
 // to it, too. Without a usable language there is an error in the log, and the old session stays.
 //
 // Creations wait for each other, so that both always serve the same session.
-void CreateOrResetDecoder(const KeyboardDecoderParams& params, Decoders* decoders,
+void CreateDecoderSession(const KeyboardDecoderParams& params, Decoders* decoders,
                           bad_word::BadWordServiceDelegator* bad_words);
 
 }  // namespace decoder

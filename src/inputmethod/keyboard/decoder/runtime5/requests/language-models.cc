@@ -1,0 +1,95 @@
+#include <algorithm>
+#include <iterator>
+#include <utility>
+#include <vector>
+
+#include "inputmethod/keyboard/decoder/runtime5/adaptation/adaptation-learner.h"
+#include "inputmethod/keyboard/decoder/runtime5/android-decoder-wrapper.h"
+#include "inputmethod/keyboard/decoder/runtime5/learning/blacklist-assembly.h"
+#include "inputmethod/keyboard/decoder/runtime5/learning/user-history-learner.h"
+#include "inputmethod/keyboard/decoder/runtime5/learning/vocabulary-store.h"
+#include "inputmethod/keyboard/decoder/runtime5/streaming/android-decoder-interface.h"
+
+namespace keyboard {
+namespace decoder {
+
+bool AndroidDecoderWrapper::LoadLanguageModel(const LanguageModelDescriptor& descriptor) {
+  if (!parts_.decoder->LoadLanguageModel(descriptor.file_path(), descriptor.language_code(),
+                                         descriptor.language_variant())) {
+    return false;
+  }
+  if (parts_.vocabulary_store != nullptr) {
+    parts_.vocabulary_store->AddDescriptor(descriptor.type(), descriptor);
+  }
+  for (const LanguageModelDescriptor& model : TakePendingModels(descriptor.language_code())) {
+    LoadDynamicLanguageModel(model);
+  }
+  return true;
+}
+
+// They leave the list before they are loaded, since loading may come back to it.
+std::vector<LanguageModelDescriptor> AndroidDecoderWrapper::TakePendingModels(
+    const std::string& language_code) {
+  MutexLock lock(&pending_models_mutex_);
+  const auto taken =
+      std::stable_partition(pending_models_.begin(), pending_models_.end(),
+                            [&](const auto& m) { return m.language_code() != language_code; });
+  std::vector<LanguageModelDescriptor> models(std::make_move_iterator(taken),
+                                              std::make_move_iterator(pending_models_.end()));
+  pending_models_.erase(taken, pending_models_.end());
+  return models;
+}
+
+bool AndroidDecoderWrapper::LoadDynamicLanguageModel(const LanguageModelDescriptor& descriptor) {
+  if (descriptor.type() == LanguageModelDescriptor::BLACKLIST) {
+    return parts_.blacklist != nullptr && parts_.blacklist->LoadBlacklist(descriptor);
+  }
+  int decoder_id;
+  {
+    // Together, so that a main model that arrives meanwhile finds this one.
+    MutexLock lock(&pending_models_mutex_);
+    decoder_id = parts_.decoder->GetDecoderIdByName(descriptor.language_code());
+    if (decoder_id == 0) {
+      pending_models_.push_back(descriptor);
+      return true;
+    }
+  }
+  const bool is_history = descriptor.type() == LanguageModelDescriptor::USER_HISTORY;
+  if (!parts_.decoder->LoadDynamicLm(descriptor, /*create_if_missing=*/is_history)) return false;
+  if (is_history && parts_.user_history_learner != nullptr) {
+    parts_.user_history_learner->SetUserHistoryDescriptor(descriptor, decoder_id);
+  }
+  if (parts_.vocabulary_store != nullptr) {
+    parts_.vocabulary_store->AddDescriptor(descriptor.type(), descriptor);
+  }
+  return true;
+}
+
+void AndroidDecoderWrapper::UnloadLanguageModel(const LanguageModelDescriptor& descriptor) {
+  if (descriptor.type() == LanguageModelDescriptor::BLACKLIST) {
+    if (parts_.blacklist != nullptr) parts_.blacklist->UnloadBlacklist(descriptor);
+    return;
+  }
+  if (descriptor.type() == LanguageModelDescriptor::USER_HISTORY &&
+      parts_.user_history_learner != nullptr) {
+    parts_.user_history_learner->RemoveUserHistoryDescriptor(
+        parts_.decoder.get(), parts_.decoder->GetDecoderIdByName(descriptor.language_code()));
+  }
+  if (parts_.vocabulary_store != nullptr) {
+    parts_.vocabulary_store->RemoveDescriptor(descriptor.type(), descriptor);
+  }
+  parts_.decoder->UnloadDynamicLm(descriptor.file_path());
+}
+
+bool AndroidDecoderWrapper::FlushPersonalizedDataToDisk() {
+  bool ok = true;
+  if (parts_.user_history_learner != nullptr) {
+    ok &= parts_.user_history_learner->FlushAll(parts_.decoder.get());
+  }
+  if (parts_.blacklist != nullptr) ok &= parts_.blacklist->SaveAll();
+  if (parts_.adaptation_learner != nullptr) ok &= parts_.adaptation_learner->FlushToDisk();
+  return ok;
+}
+
+}  // namespace decoder
+}  // namespace keyboard

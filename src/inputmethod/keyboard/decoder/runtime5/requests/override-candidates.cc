@@ -1,0 +1,97 @@
+#include <algorithm>
+#include <string>
+#include <utility>
+
+#include "base/logging.h"
+#include "inputmethod/keyboard/decoder/base/text-span.h"
+#include "inputmethod/keyboard/decoder/inputcontext/ic-utils.h"
+#include "inputmethod/keyboard/decoder/runtime5/android-decoder-wrapper.h"
+#include "inputmethod/keyboard/decoder/runtime5/language/language-utils-delegator.h"
+#include "inputmethod/keyboard/decoder/runtime5/learning/vocabulary-store.h"
+#include "inputmethod/keyboard/decoder/runtime5/params/decoding-context.h"
+#include "inputmethod/keyboard/decoder/runtime5/requests/session-decoder-utils.h"
+
+namespace keyboard {
+namespace decoder {
+namespace {
+
+constexpr int kMainModelBit = 1 << LanguageModelDescriptor::MAIN;
+
+bool IsFromAnotherSource(const DecodedCandidate& candidate) {
+  return candidate.origin() == DecodedCandidate::ORIGIN_4 ||
+         candidate.origin() == DecodedCandidate::ORIGIN_5;
+}
+
+}  // namespace
+
+// Decides over a candidate that was made outside the session, and notes which models know it.
+AndroidDecoderWrapper::Verdict AndroidDecoderWrapper::JudgeCandidate(
+    DecodedCandidate* candidate) const {
+  if (candidate->kind() == DecodedCandidate::KIND_2 ||
+      candidate->kind() == DecodedCandidate::KIND_4) {
+    return Verdict::kKeepAsIs;
+  }
+  const SessionDecoderUtils utils = MakeDecoderUtils();
+  if (IsFromAnotherSource(*candidate)) {
+    return utils.IsBlacklisted(candidate->text()) ? Verdict::kBlacklisted : Verdict::kKeep;
+  }
+  if (candidate->kind() != DecodedCandidate::KIND_1 && candidate->lm_mask() == 0) {
+    return Verdict::kDrop;
+  }
+  const int mask = utils.GetVocabularySources(candidate->text()) | candidate->lm_mask();
+  candidate->set_lm_mask(mask);
+  const int loaded_types =
+      parts_.vocabulary_store == nullptr ? 0 : parts_.vocabulary_store->GetRegisteredTypes();
+  if ((mask & ~loaded_types) != 0 && (mask & kMainModelBit) == 0) {
+    VLOG(2) << "External prediction '" << candidate->text()
+            << "' is not present in the main LM. LM Mask: " << mask;
+    return Verdict::kDrop;
+  }
+  const bool blacklisted =
+      parts_.decoding_context->user_history_learning() && utils.IsBlacklistedCandidate(*candidate);
+  return blacklisted ? Verdict::kBlacklisted : Verdict::kKeep;
+}
+
+OverrideDecodedCandidatesResponse AndroidDecoderWrapper::OverrideDecodedCandidates(
+    const OverrideDecodedCandidatesRequest& request) {
+  OverrideDecodedCandidatesResponse response;
+  Edit edit(DecoderOperation::OverrideDecodedCandidates, request.request_metadata());
+  if (!StartEdit(&edit, &response)) return response;
+  DecoderResponseMetadata* const metadata = response.mutable_metadata();
+  InputContext* const context = &edit.after;
+  TextSpan* const span = context->mutable_spans(LastComposingSpanIndex(*context));
+  VLOG(2) << "Override " << span->candidates_size() << " with " << request.candidates_size()
+          << " candidates";
+  span->clear_candidates();
+  span->clear_offered_candidates();
+  for (DecodedCandidate candidate : request.candidates()) {
+    const Verdict verdict = JudgeCandidate(&candidate);
+    if (verdict == Verdict::kDrop) continue;
+    if (verdict == Verdict::kBlacklisted) {
+      metadata->add_blacklisted_texts(candidate.text());
+      span->set_blacklisted_candidate_dropped(true);
+      continue;
+    }
+    if (verdict == Verdict::kKeep) {
+      const std::string text =
+          ApplyContextCasing(*parts_.language_utils, candidate.text(), *context,
+                             parts_.decoding_context->caps_mode(), /*keep_case=*/false);
+      if (text != candidate.text()) {
+        const bool is_there =
+            std::any_of(span->candidates().begin(), span->candidates().end(),
+                        [&](const DecodedCandidate& other) { return other.text() == text; });
+        if (is_there) continue;
+        candidate.set_text(text);
+      }
+    }
+    if (candidate.candidate_id() == 0) candidate.set_candidate_id(NextCandidateId(context));
+    *span->add_candidates() = candidate;
+    *span->add_offered_candidates() = std::move(candidate);
+  }
+  ReconcileSpanCandidate(span);
+  FinishEdit(std::move(edit), /*send_suggestions=*/true, metadata, response.mutable_client_diff());
+  return response;
+}
+
+}  // namespace decoder
+}  // namespace keyboard

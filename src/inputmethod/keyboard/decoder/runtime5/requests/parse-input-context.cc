@@ -1,0 +1,88 @@
+#include <string>
+#include <utility>
+
+#include "base/logging.h"
+#include "inputmethod/keyboard/decoder/inputcontext/client-diff.h"
+#include "inputmethod/keyboard/decoder/inputcontext/ic-utils.h"
+#include "inputmethod/keyboard/decoder/inputcontext/input-context-parser.h"
+#include "inputmethod/keyboard/decoder/inputcontext/input-context-store-interface.h"
+#include "inputmethod/keyboard/decoder/metrics/pelltrax-logger-interface.h"
+#include "inputmethod/keyboard/decoder/runtime5/android-decoder-wrapper.h"
+#include "inputmethod/keyboard/decoder/runtime5/candidates/candidate-utils.h"
+#include "inputmethod/keyboard/decoder/runtime5/learning/user-history-learner.h"
+#include "inputmethod/keyboard/decoder/runtime5/params/decoding-context.h"
+
+namespace keyboard {
+namespace decoder {
+namespace {
+
+// A context from the client may be anything.
+void DropInvalidContext(ParseInputContextRequest* request) {
+  if (request->input_context().spans().empty()) return;
+  const InputContextError error = ValidateInputContext(request->input_context());
+  if (error == InputContextError::kNone) return;
+  LOG(ERROR) << InputContextErrorText(error, request->input_context());
+  request->clear_input_context();
+}
+
+// What an aborted composing region leaves behind.
+bool IsEmptyCursorSpanAlone(const InputContext& context) {
+  return context.spans_size() == 1 && context.spans(0).text().empty() &&
+         context.spans(0).source() == TextSpan::AUTO_GENERATED;
+}
+
+bool HasText(const ParseInputContextRequest& request) {
+  return !request.text_before_selection().empty() || !request.selected_text().empty() ||
+         !request.text_after_selection().empty();
+}
+
+}  // namespace
+
+ParseInputContextResponse AndroidDecoderWrapper::ParseInputContext(
+    const ParseInputContextRequest& original_request) {
+  NoteIfPrivate();
+  ParseInputContextRequest request = original_request;
+  InputContext stored =
+      std::move(*parts_.context_store->MakeGetInputContextResponse({}).mutable_input_context());
+  if (parts_.usage_logger != nullptr) parts_.usage_logger->LogSessionContext(stored);
+  if (request.use_stored_context()) *request.mutable_input_context() = std::move(stored);
+  DropInvalidContext(&request);
+
+  const InputContext& previous = request.input_context();
+  InputContext previous_as_parsed;
+  if (parser_->ParseFromPreviousContext(previous, &previous_as_parsed)) {
+    LearnFromInputContextChange(previous, &previous_as_parsed);
+  }
+
+  InputContext parsed = parser_->Parse(parts_.decoding_context->caps_mode(), request);
+  UpdateDynamicKeys(&parsed);
+  parsed.set_composing_hidden(parts_.decoding_context->hide_composing());
+
+  if (!HasText(request) && (!request.has_input_context() || IsTypingAtEndOfContext(previous))) {
+    // The text was sent off, or its field was left.
+    if (parts_.user_history_learner != nullptr) parts_.user_history_learner->ClearPending();
+  } else {
+    if (IsEmptyCursorSpanAlone(previous) &&
+        !experiment_params_.Get()->use_request_context_for_learning()) {
+      *request.mutable_input_context() = parts_.context_store->GetAbortedInputContext();
+    }
+    if (!previous.spans().empty() && IsComposingOnlyEdit(previous, parsed)) {
+      LearnFromInputContextChange(previous, &parsed);
+    }
+    CommitUserHistoryIfFresh();
+  }
+  if (parts_.decoding_context->user_history_learning()) has_private_text_ = false;
+
+  ParseInputContextResponse response;
+  ComposingText composing = GetComposingTextAroundCursor(parsed);
+  response.set_composing_text_before_cursor(std::move(composing.before_cursor));
+  response.set_composing_text_after_cursor(std::move(composing.after_cursor));
+  response.set_shift_mode(parsed.shift_mode());
+  response.set_status(ParseInputContextResponse::PARSE_RESULT_ENUM4_0);
+  response.set_input_context_sequence_number(
+      parts_.context_store->ResetInputContext(std::move(parsed), request.request_metadata()));
+  return response;
+}
+
+}  // namespace decoder
+}  // namespace keyboard

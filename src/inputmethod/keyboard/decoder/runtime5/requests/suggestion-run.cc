@@ -1,0 +1,300 @@
+#include "inputmethod/keyboard/decoder/runtime5/requests/suggestion-run.h"
+
+#include <algorithm>
+#include <set>
+#include <utility>
+
+#include "absl/strings/match.h"
+#include "absl/strings/str_cat.h"
+#include "base/strings.h"
+#include "i18n/utf8/emoji.h"
+#include "inputmethod/keyboard/decoder/base/text-span.h"
+#include "inputmethod/keyboard/decoder/inputcontext/ic-utils.h"
+#include "inputmethod/keyboard/decoder/runtime5/candidates/candidate-utils.h"
+#include "inputmethod/keyboard/decoder/runtime5/language/language-utils-delegator.h"
+#include "inputmethod/keyboard/decoder/runtime5/learning/blacklist-assembly.h"
+#include "inputmethod/keyboard/decoder/runtime5/learning/user-history-learner.h"
+#include "inputmethod/keyboard/decoder/runtime5/learning/vocabulary-store.h"
+#include "inputmethod/keyboard/decoder/runtime5/params/decoding-context.h"
+#include "inputmethod/keyboard/decoder/runtime5/streaming/android-decoder-interface.h"
+#include "inputmethod/keyboard/decoder/runtime5/transform/commit-transformer.h"
+#include "inputmethod/keyboard/decoder/runtime5/transform/segmentation-transformers.h"
+#include "inputmethod/keyboard/decoder/runtime5/transform/suggestion-transformer.h"
+#include "util/utf8/utf8.h"
+
+namespace keyboard {
+namespace decoder {
+namespace {
+
+constexpr char kSentenceStart[] = "<S>";
+constexpr char kZeroWidthSpace[] = "\u200b";
+constexpr size_t kFewPredictions = 3;
+
+// Why the text with capitals scores lower than the one without; a bit of `score_adjustment_bits`.
+constexpr int64_t kCapitalsInAddress = 512;
+
+void AddBlank(std::string* text) {
+  if (!text->empty() && text->back() != ' ') text->push_back(' ');
+}
+
+// The text before the span, for the language models. What is behind a sentence does not matter.
+std::string ContextText(const LanguageUtilsInterface& language_utils, const InputContext& context,
+                        int end, bool lower_case) {
+  if (end > 0 && language_utils.EndsSentence(context.spans(end - 1))) return kSentenceStart;
+  std::string text;
+  for (int i = 0; i < end; ++i) {
+    const TextSpan& span = context.spans(i);
+    if (!span.starts_sentence() && span.text().empty()) continue;
+    if (span.text() != " ") AddBlank(&text);
+    if (span.starts_sentence()) text += kSentenceStart;
+    if (span.text().empty()) continue;
+    if (span.starts_sentence()) text += ' ';
+    text += lower_case ? language_utils.ToLowerCase(span.text()) : span.text();
+  }
+  if (context.spans(end).starts_sentence()) {
+    AddBlank(&text);
+    text += kSentenceStart;
+  }
+  return text;
+}
+
+// Moves the first candidate that fulfils the condition to the front.
+template <typename Condition>
+void PutFirst(std::vector<DecodedCandidate>* candidates, Condition condition) {
+  const auto found = std::find_if(candidates->begin(), candidates->end(), condition);
+  if (found != candidates->end()) std::rotate(candidates->begin(), found, found + 1);
+}
+
+template <typename Condition>
+void EraseIf(std::vector<DecodedCandidate>* candidates, Condition condition) {
+  candidates->erase(std::remove_if(candidates->begin(), candidates->end(), condition),
+                    candidates->end());
+}
+
+}  // namespace
+
+AndroidDecoderWrapper::SuggestionRun::SuggestionRun(AndroidDecoderWrapper* session,
+                                                    const KeyboardDecoderRequest& request,
+                                                    InputContext* context,
+                                                    DecoderResponseMetadata* metadata)
+    : session_(session),
+      parts_(session->parts_),
+      request_(request),
+      context_(context),
+      layout_(session->layout_.Get()),
+      experiment_params_(session->experiment_params_.Get()),
+      shortcuts_(session->shortcuts_.Get()),
+      emoji_shortcuts_(session->emoji_shortcuts_.Get()),
+      utils_(session->MakeDecoderUtils()),
+      context_text_(ContextText(*parts_.language_utils, *context,
+                                context->start_of_composing_span_index(), /*lower_case=*/false)),
+      updater_({parts_.decoder.get(), parts_.decoding_context.get(), experiment_params_.get(),
+                parts_.language_utils.get(), &utils_, shortcuts_.get(), emoji_shortcuts_.get(),
+                parts_.key_correction.get()},
+               request, context_text_, context, metadata),
+      composing_text_(JoinComposingTexts(*context)) {}
+
+TextSpan* AndroidDecoderWrapper::SuggestionRun::LastSpan() const {
+  return context_->mutable_spans(LastComposingSpanIndex(*context_));
+}
+
+// The user types keys from which the decoder makes the text.
+bool AndroidDecoderWrapper::SuggestionRun::IsTransliterating() const {
+  return parts_.decoding_context->keyboard_mode() == KeyboardRuntimeParams::KEYBOARD_MODE_3;
+}
+
+bool AndroidDecoderWrapper::SuggestionRun::HasTouchInsideKeyboard(const TextSpan& span) const {
+  const TouchData& touches = span.touch_data();
+  const KeyboardLayout& layout = layout_->message;
+  if (!touches.is_gesture()) {
+    // Dynamic keys are typed as text, and a finger that moved on a key chose something else.
+    if (layout.dynamic_keys_size() > 0 && !experiment_params_->decode_taps_with_dynamic_keys()) {
+      return false;
+    }
+    if (touches.touch_points_size() >= 2 && touches.touch_points(1).action() == ACTION_MOVE) {
+      return false;
+    }
+  }
+  return std::any_of(touches.touch_points().begin(), touches.touch_points().end(),
+                     [&](const TouchPoint& point) {
+                       return point.x() >= 0 && point.x() <= layout.width() && point.y() >= 0 &&
+                              point.y() <= layout.height();
+                     });
+}
+
+void AndroidDecoderWrapper::SuggestionRun::Decode() {
+  if (ExpandPeriodText() || LastSpan()->not_decodable()) return;
+  if (HasTouchInsideKeyboard(*LastSpan())) return DecodeTouches();
+  const std::string literal =
+      IsTransliterating() ? GetComposingLiteral(*context_) : composing_text_;
+  if (!literal.empty() || !composing_text_.empty()) return DecodeLiteral(literal);
+  PredictNextWords();
+}
+
+void AndroidDecoderWrapper::SuggestionRun::FindMore() {
+  if (composing_text_.empty()) return PredictNextWords();
+  parts_.decoder->UpdateStreamingState(request_.num_candidates(), context_, &results_);
+  composing_text_ = JoinComposingTexts(*context_);
+}
+
+// An address or the like is no word: only its capitals may be wrong.
+bool AndroidDecoderWrapper::SuggestionRun::ExpandPeriodText() {
+  TextSpan* const span = LastSpan();
+  if (!TextSpanContainsPeriod(*span) || span->source() != TextSpan::TAP) return false;
+  const std::string lower_case = parts_.language_utils->ToLowerCase(span->text());
+  const TextSpan& original = span->original_span();
+  if (lower_case == span->text() || !absl::StartsWith(lower_case, original.text())) return true;
+  span->set_not_decodable(false);
+  results_.emplace_back().set_text(lower_case);
+  results_.emplace_back().set_text(span->text());
+  AddScores(-1, 0, kCapitalsInAddress, &results_.back());
+  may_autocorrect_ = original.source() == TextSpan::TAP && !original.text().empty();
+  return true;
+}
+
+void AndroidDecoderWrapper::SuggestionRun::DecodeTouches() {
+  using AutoCommitResult = SegmentationTransformersInterface::AutoCommitResult;
+  may_autocorrect_ = parts_.decoder->Decode(context_, &results_, &next_keys_);
+  switch (parts_.segmentation->AutoCommit(*parts_.decoding_context, context_, &results_,
+                                          &composing_text_)) {
+    case AutoCommitResult::kNothing:
+      break;
+    case AutoCommitResult::kCommitted:
+      changed_text_ = true;
+      may_autocorrect_ = false;
+      return;
+    case AutoCommitResult::kCommittedDecodeAgain:
+      changed_text_ = true;
+      results_.clear();
+      may_autocorrect_ = parts_.decoder->Decode(context_, &results_, &next_keys_);
+      break;
+  }
+  composing_text_ = JoinComposingTexts(*context_);  // the decoder may have widened the region
+}
+
+void AndroidDecoderWrapper::SuggestionRun::DecodeLiteral(const std::string& literal) {
+  may_autocorrect_ = parts_.decoder->DecodeLiteral(
+      parts_.language_utils->ToLowerCase(literal), context_text_,
+      IsLastComposingSpanGestureWithOriginal(*context_), request_.num_candidates(), &results_);
+  composing_text_ = JoinComposingTexts(*context_);
+}
+
+void AndroidDecoderWrapper::SuggestionRun::PredictNextWords() {
+  NoteTypedSpace();
+  const SuggestionMode mode = context_->suggestion_mode();
+  if ((mode == SUGGESTION_MODE_3 || mode == SUGGESTION_MODE_4) &&
+      !parts_.decoding_context->suggest_in_modes_3_and_4()) {
+    return;
+  }
+  if (!parts_.decoding_context->user_pref_predictions()) {
+    results_ = parts_.suggestion->GetPunctuationCandidates();
+    return;
+  }
+  const bool without_phrases = IsLastComposingSpanGestureWithOriginal(*context_);
+  may_autocorrect_ = parts_.decoder->DecodeLiteral("", context_text_, without_phrases,
+                                                   request_.num_candidates(), &results_);
+  if (results_.size() < kFewPredictions) AddPredictionsForLowerCase(without_phrases);
+  if (!parts_.decoding_context->emoji_suggestions()) {
+    EraseIf(&results_, [](const auto& result) { return TextStartsWithEmoji(result.text()); });
+  }
+}
+
+// The decoder goes on from its last run: it must not miss the touch on the space bar.
+void AndroidDecoderWrapper::SuggestionRun::NoteTypedSpace() {
+  const int last = LastComposingSpanIndex(*context_);
+  if (last == 0 || context_->spans(last).starts_sentence()) return;
+  const TextSpan& before = context_->spans(last - 1);
+  if (before.text() == " " && !parts_.language_utils->EndsSentence(before) &&
+      HasTouchInsideKeyboard(before)) {
+    parts_.decoder->Decode(context_, nullptr, nullptr);
+  }
+}
+
+void AndroidDecoderWrapper::SuggestionRun::AddPredictionsForLowerCase(bool without_phrases) {
+  const std::string lower_case =
+      ContextText(*parts_.language_utils, *context_, context_->start_of_composing_span_index(),
+                  /*lower_case=*/true);
+  if (lower_case == context_text_) return;
+  std::set<std::string> texts;
+  for (const DecodedCandidate& result : results_) texts.insert(result.text());
+  std::vector<DecodedCandidate> more;
+  parts_.decoder->DecodeLiteral("", lower_case, without_phrases, request_.num_candidates(), &more);
+  for (DecodedCandidate& result : more) {
+    if (texts.insert(result.text()).second) results_.push_back(std::move(result));
+  }
+}
+
+void AndroidDecoderWrapper::SuggestionRun::FilterResults() {
+  if (IsTransliterating()) {
+    CommitTransliteration();
+    if (IsComposingPartialSelection(*context_)) may_autocorrect_ = true;
+  }
+  if (absl::StartsWith(composing_text_, "'")) {
+    EraseIf(&results_,
+            [&](const auto& result) { return !absl::StartsWith(result.text(), composing_text_); });
+    may_autocorrect_ = false;
+  }
+}
+
+void AndroidDecoderWrapper::SuggestionRun::CommitTransliteration() {
+  TextSpan* const span = LastSpan();
+  const std::string& keys = span->transliteration();
+  if (keys.empty()) return;
+  std::string text = keys;
+  if (results_.empty()) {
+    if (std::none_of(keys.begin(), keys.end(), [](char c) { return c >= '0' && c <= '9'; })) return;
+  } else {
+    PutBestTransliterationFirst();
+    if (IsComposingPartialSelection(*context_)) {
+      if (absl::EndsWith(keys, kZeroWidthSpace)) return;
+    } else {
+      if (results_.front().ends_with_word_piece()) return;
+      text = results_.front().text();
+    }
+  }
+  composing_text_ = ApplyCasing(text);
+  changed_text_ = composing_text_ != span->text();
+  span->set_text(composing_text_);
+  const int length = Utf8CodepointCount(composing_text_);
+  context_->set_start_of_selection_character_index(length);
+  context_->set_end_of_selection_character_index(length);
+  parts_.commit->Transform(context_);
+}
+
+void AndroidDecoderWrapper::SuggestionRun::PutBestTransliterationFirst() {
+  PutFirst(&results_, [](const auto& result) { return !result.ends_with_word_piece(); });
+  if (!IsComposingPartialSelection(*context_)) {
+    PutFirst(&results_, [](const auto& result) { return result.partial_selection_length() == 0; });
+    return;
+  }
+  DecodedCandidate* const first = &results_.front();
+  if (first->input_text().empty()) first->set_input_text(LastSpan()->transliteration());
+  const float score = first->score();
+  EraseIf(&results_, [=](const auto& result) {
+    return result.score() != score && result.input_text().empty();
+  });
+}
+
+std::string AndroidDecoderWrapper::SuggestionRun::ApplyCasing(const std::string& text) const {
+  return ApplyContextCasing(*parts_.language_utils, text, *context_,
+                            parts_.decoding_context->caps_mode(), /*keep_case=*/false);
+}
+
+void AndroidDecoderWrapper::SuggestionRun::UpdateCandidates() {
+  DecoderResultsResponseUpdater::Input input;
+  input.typed_text = composing_text_;
+  if (parts_.user_history_learner != nullptr) {
+    input.typed_text_count =
+        parts_.user_history_learner->GetUserHistoryCount(parts_.decoder.get(), composing_text_);
+  }
+  input.may_autocorrect = may_autocorrect_;
+  input.next_keys = next_keys_;
+  updater_.Update(results_, input);
+}
+
+void AndroidDecoderWrapper::SuggestionRun::MarkMultiCharacterCandidates() {
+  updater_.MarkMultiCharacterCandidates();
+}
+
+}  // namespace decoder
+}  // namespace keyboard

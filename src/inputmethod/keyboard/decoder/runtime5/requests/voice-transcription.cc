@@ -1,0 +1,37 @@
+#include <utility>
+
+#include "inputmethod/keyboard/decoder/runtime5/android-decoder-wrapper.h"
+#include "inputmethod/keyboard/decoder/runtime5/transform/commit-transformer.h"
+#include "inputmethod/keyboard/decoder/runtime5/transform/voice-transformer.h"
+
+namespace keyboard {
+namespace decoder {
+
+VoiceTranscriptionResponse AndroidDecoderWrapper::OnVoiceTranscription(
+    const VoiceTranscriptionRequest& request) {
+  VoiceTranscriptionResponse response;
+  Edit edit(ProcessVoiceTranscription, request.request_metadata());
+  if (!StartEdit(&edit, &response)) return response;
+  InputContext* const context = &edit.after;
+  switch (request.data().event()) {
+    case VoiceTranscriptionData::VOICE_EVENT_0:
+      parts_.commit->ApplyAutocorrection(context);
+      parts_.voice->BeginVoiceInput(context);
+      break;
+    case VoiceTranscriptionData::VOICE_EVENT_1:
+      parts_.voice->Transform(context, request.data().streaming_context());
+      break;
+    case VoiceTranscriptionData::VOICE_EVENT_2:
+      parts_.voice->EndVoiceInput(context);
+      break;
+  }
+  DecoderResponseMetadata* const metadata = response.mutable_metadata();
+  LearnFromInputContextChange(edit.before, context);
+  CommitUserHistory(edit.before, /*release_blacklisted=*/false, metadata);
+  SettleEdit(context);
+  FinishEdit(std::move(edit), /*send_suggestions=*/false, metadata, response.mutable_client_diff());
+  return response;
+}
+
+}  // namespace decoder
+}  // namespace keyboard
