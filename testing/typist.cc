@@ -1,10 +1,16 @@
 #include "testing/typist.h"
 
+#include "absl/strings/str_cat.h"
+#include "absl/strings/str_split.h"
+#include "base/strings.h"
 #include "inputmethod/keyboard/decoder/base/touch-point-range.h"
 #include "inputmethod/keyboard/decoder/fst/bikey/bikey-model.h"
 #include "inputmethod/keyboard/decoder/fst/fst-keyboard-decoder.h"
+#include "inputmethod/keyboard/decoder/fst/rescoring/dynamic-lm-rescoring-model.h"
+#include "inputmethod/keyboard/decoder/proto/decoder-adaptation.pb.h"
 #include "speech/decoder2/contrib/keyboard/keyboard_fst_decoder_params.pb.h"
 #include "speech/decoder2/contrib/keyboard/word_completions.h"
+#include "speech/decoder2/rescoring/rescoring_lm_params.pb.h"
 #include "speech/portable/fst/augmented_symbol_table.h"
 #include "testing/typing.h"
 
@@ -12,6 +18,7 @@ namespace fixtures {
 
 using keyboard::decoder::CharSymbols;
 using keyboard::decoder::CharToWordFst;
+using keyboard::decoder::DynamicLmRescoringModel;
 using keyboard::decoder::TouchPointRange;
 using keyboard::decoder::fst::BikeyModel;
 using keyboard::decoder::fst::FstDecoderHypothesisList;
@@ -62,8 +69,14 @@ std::unique_ptr<Typist> Typist::Create(const FstModel& model, const FstSearchPar
   if (typist->user_words_ != nullptr) decoder_parts.extra_lm = &typist->user_words_->fst();
   decoder_parts.layout = &layout;
   decoder_parts.spatial_model = typist->spatial_model_.get();
-  if (parts.rescoring_model) {
-    decoder_parts.rescoring_model = parts.rescoring_model(typist->word_symbols_.get());
+  typist->user_model_ = parts.user_model;
+  if (parts.user_model != nullptr) {
+    auto rescoring = std::make_unique<DynamicLmRescoringModel>(
+        std::vector{parts.user_model}, typist->word_symbols_.get(), &model,
+        keyboard::decoder::DecoderAdaptationParams());
+    if (!rescoring->Init({})) return nullptr;
+    for (const std::string& word : rescoring->BuildVocabulary()) typist->AddSymbol(word);
+    decoder_parts.rescoring_model = std::move(rescoring);
   }
   decoder_parts.completion_factory = speech_decoder::keyboard::MakeWordCompletionPredictor;
   auto decoder = FstKeyboardDecoder::Create(std::move(decoder_parts));
@@ -74,10 +87,24 @@ std::unique_ptr<Typist> Typist::Create(const FstModel& model, const FstSearchPar
   return typist;
 }
 
-bool Typist::AddWord(std::string_view word) {
+bool Typist::AddSymbol(std::string_view word) {
   return user_words_ != nullptr &&
-         user_words_->AddWord(word_symbols_->AddSymbol(std::string(word))) &&
-         decoder_->SetSearchParams(params_, /*reset=*/true);
+         user_words_->AddWord(word_symbols_->AddSymbol(std::string(word)));
+}
+
+bool Typist::AddWord(std::string_view word) {
+  return AddSymbol(word) && decoder_->SetSearchParams(params_, /*reset=*/true);
+}
+
+void Typist::Learn(std::string_view text, int times) {
+  std::string context;
+  for (const absl::string_view word : absl::StrSplit(Sv(text), ' ')) {
+    if (word != "<S>") {
+      user_model_->IncrementNgram(StdSv(word), context, {times});
+      if (word_symbols_->Find(std::string(word)) < 0) AddWord(StdSv(word));
+    }
+    absl::StrAppend(&context, context.empty() ? "" : " ", word);
+  }
 }
 
 bool Typist::RemoveWord(std::string_view word) {

@@ -1,7 +1,6 @@
 #ifndef TESTING_TYPIST_H_
 #define TESTING_TYPIST_H_
 
-#include <functional>
 #include <memory>
 #include <string_view>
 
@@ -10,9 +9,9 @@
 #include "inputmethod/keyboard/decoder/fst/model/fst-model.h"
 #include "inputmethod/keyboard/decoder/fst/result/fst-decoder-hypothesis.h"
 #include "inputmethod/keyboard/decoder/fst/words/char-to-word-fst.h"
+#include "inputmethod/keyboard/decoder/lm/dynamic/dynamic-lm.h"
 #include "inputmethod/keyboard/decoder/proto/touch-points.pb.h"
 #include "inputmethod/keyboard/spatial_model/spatial-model.h"
-#include "speech/decoder2/contrib/keyboard/rescoring_model.h"
 #include "speech/decoder2/fst_search_params.pb.h"
 #include "speech/portable/fst/augmented_symbol_table.h"
 
@@ -29,10 +28,8 @@ class Typist {
   // What a caller may bring.
   struct Parts {
     std::unique_ptr<keyboard::decoder::fst::SpatialModel> spatial_model;  // null: a `BikeyModel`
-    // Makes the user's own models, over the word symbols with the words of the user.
-    std::function<std::unique_ptr<speech_decoder::keyboard::RescoringModel>(
-        speech::AugmentedSymbolTable* word_symbols)>
-        rescoring_model;
+    // What the user has typed before; may be null. Must outlive the typist.
+    keyboard::decoder::lm::DynamicLm* user_model = nullptr;
     // Tells how long decodes take.
     keyboard::decoder::fst::LatencyAdaptingDecoder::Clock clock = CycleClockNow;
   };
@@ -54,6 +51,10 @@ class Typist {
   keyboard::decoder::fst::FstDecoderHypothesisList Type(const keyboard::decoder::TouchData& touches,
                                                         bool with_completions = false);
 
+  // The user has typed this text so often, with "<S>" for the start of a sentence. Needs a model of
+  // the user's.
+  void Learn(std::string_view text, int times = 1);
+
   // A word of the user's own, for models with room for them.
   bool AddWord(std::string_view word);
   bool RemoveWord(std::string_view word);
@@ -63,9 +64,12 @@ class Typist {
 
  private:
   Typist() = default;
+  // Makes a word typable from the next start of the search on.
+  bool AddSymbol(std::string_view word);
 
   const keyboard::decoder::fst::FstModel* model_;
   speech_decoder::FstSearchParams params_;
+  keyboard::decoder::lm::DynamicLm* user_model_;
   std::unique_ptr<speech::AugmentedSymbolTable> word_symbols_;
   std::unique_ptr<keyboard::decoder::CharToWordFst> user_words_;  // null without room for them
   std::unique_ptr<keyboard::decoder::fst::WordContextInterface> context_;

@@ -20,8 +20,6 @@ class KeyboardRescoringLm : public RescoringLm {
   // The cost of each word that may follow.
   virtual std::map<int32_t, float> PredictNextWords(const std::vector<int32_t>& history,
                                                     bool add_sentence_start) = 0;
-  // The word may have been learnt: its scores are looked up again.
-  virtual void ClearSkipLabel(int32_t /*label*/) {}
 };
 
 }  // namespace keyboard

@@ -72,9 +72,6 @@ class DynamicLmRescoringModel : public speech_decoder::keyboard::RescoringModel 
   // it is unknown. `main_cost` is its cost in the main model.
   std::vector<float> Costs(int32_t state, int32_t label, float main_cost) const;
 
-  // To be called when a word was learnt: words that nobody knew are not looked up again.
-  void ClearSkipLabel(int32_t label);
-
   // The words of the user's models that the word symbols lack, "<S>" and "<UNK>" among them.
   absl::flat_hash_set<std::string> BuildVocabulary() const;
 
