@@ -128,8 +128,7 @@ int main() {
   CHECK(model != nullptr);
   std::printf("model loaded in %.0f ms\n", MillisecondsSince(start));
   start = Now();
-  const auto typist =
-      fixtures::Typist::Create(*model, fixtures::SessionSearchParams(model->params()));
+  const auto typist = fixtures::Typist::Create(*model);
   CHECK(typist != nullptr);
   std::printf("decoder made in %.0f ms\n", MillisecondsSince(start));
   const double ready = Megabytes("VmRSS");

@@ -126,8 +126,7 @@ int main(int argc, char** argv) {
     std::cerr << argv[1] << ": no model of whole words\n";
     return 1;
   }
-  const auto typist =
-      fixtures::Typist::Create(*model, fixtures::SessionSearchParams(model->params()));
+  const auto typist = fixtures::Typist::Create(*model);
   if (typist == nullptr) return 1;
   for (std::string line; std::getline(std::cin, line);) {
     if (!line.empty() && line.back() == '\r') line.pop_back();

@@ -6,9 +6,9 @@
 #include "inputmethod/keyboard/decoder/base/touch-point-range.h"
 #include "inputmethod/keyboard/decoder/fst/bikey/bikey-model.h"
 #include "inputmethod/keyboard/decoder/fst/fst-keyboard-decoder.h"
+#include "inputmethod/keyboard/decoder/fst/model/search-params.h"
 #include "inputmethod/keyboard/decoder/fst/rescoring/dynamic-lm-rescoring-model.h"
 #include "inputmethod/keyboard/decoder/proto/decoder-adaptation.pb.h"
-#include "speech/decoder2/contrib/keyboard/keyboard_fst_decoder_params.pb.h"
 #include "speech/decoder2/contrib/keyboard/word_completions.h"
 #include "speech/decoder2/rescoring/rescoring_lm_params.pb.h"
 #include "speech/portable/fst/augmented_symbol_table.h"
@@ -24,23 +24,14 @@ using keyboard::decoder::fst::BikeyModel;
 using keyboard::decoder::fst::FstDecoderHypothesisList;
 using keyboard::decoder::fst::FstKeyboardDecoder;
 using keyboard::decoder::fst::FstModel;
-using keyboard::decoder::fst::FstModelParams;
 using keyboard::decoder::fst::LatencyAdaptingDecoder;
 using keyboard::decoder::fst::LmWordContext;
 using speech_decoder::FstSearchParams;
 
-FstSearchParams SessionSearchParams(const FstModelParams& params) {
-  FstSearchParams search_params = params.search_params();
-  auto* keyboard_params =
-      search_params.MutableExtension(speech_decoder::keyboard::KeyboardFstDecoderParams::id);
-  if (!keyboard_params->has_omission_cost()) {
-    keyboard_params->set_omission_cost(params.bikey_model_params().omission_cost());
-  }
-  // Otherwise a decode depends on the one before it.
-  if (!keyboard_params->has_reset_omission_states()) {
-    keyboard_params->set_reset_omission_states(true);
-  }
-  return search_params;
+std::unique_ptr<Typist> Typist::Create(const FstModel& model) {
+  keyboard::decoder::fst::SearchParamsDefaults defaults;
+  defaults.reset_omission_states = true;
+  return Create(model, ConfigureSearchParams(model.params(), defaults));
 }
 
 std::unique_ptr<Typist> Typist::Create(const FstModel& model, const FstSearchParams& params,

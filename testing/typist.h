@@ -17,11 +17,6 @@
 
 namespace fixtures {
 
-// The search parameters of a model with what the decoder session adds to them: a key may be left
-// out.
-speech_decoder::FstSearchParams SessionSearchParams(
-    const keyboard::decoder::fst::FstModelParams& params);
-
 // Types on QwertyLayout() with one keyboard model: the decoder and all that it needs.
 class Typist {
  public:
@@ -35,7 +30,9 @@ class Typist {
   };
 
   // Null, with the reason in the log, when the model cannot be decoded with. The model must outlive
-  // the typist.
+  // the typist. Without parameters, searches as a decoder session does, but no decode depends on
+  // the one before it.
+  static std::unique_ptr<Typist> Create(const keyboard::decoder::fst::FstModel& model);
   static std::unique_ptr<Typist> Create(const keyboard::decoder::fst::FstModel& model,
                                         const speech_decoder::FstSearchParams& params) {
     return Create(model, params, Parts());

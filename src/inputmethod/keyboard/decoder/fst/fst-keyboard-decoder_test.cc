@@ -154,8 +154,7 @@ TEST(FstKeyboardDecoderTest, OffersCompletionsAndNextKeys) {
 
 // As the session searches: a key may be left out.
 TEST(FstKeyboardDecoderTest, FindsWordsWithAKeyLeftOut) {
-  const auto typist =
-      Typist::Create(SmallModel(), fixtures::SessionSearchParams(SmallModel().params()));
+  const auto typist = Typist::Create(SmallModel());
   typist->SetContext("<S>");
   EXPECT_THAT(Best(typist->Type(Taps("hel")), 20), IsSupersetOf({"help", "held"}));
   EXPECT_THAT(Best(typist->Type(Taps("wrld")), 1), ElementsAre("world"));

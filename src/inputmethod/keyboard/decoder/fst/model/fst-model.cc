@@ -7,9 +7,11 @@
 #include <limits>
 
 #include "absl/strings/ascii.h"
+#include "absl/strings/match.h"
 #include "absl/strings/str_cat.h"
 #include "base/files.h"
 #include "base/logging.h"
+#include "inputmethod/keyboard/decoder/base/decompression.h"
 #include "inputmethod/keyboard/decoder/fst/model/lm-accumulator.h"
 #include "inputmethod/keyboard/decoder/fst/words/bise-symbols.h"
 #include "inputmethod/keyboard/decoder/fst/words/literal-symbols.h"
@@ -68,14 +70,20 @@ constexpr uint64_t kNeuralSections =
 // How a load went, as the host counts it.
 constexpr auto kModelLoadMetric = static_cast<metrics::MetricId>(9);
 enum ModelLoad : int32_t {
+  kDirectory = 1,
+  kPackedFile = 2,
   kCannotOpen = 3,
   kInvalidHeader = 4,
   kInvalidSection = 5,
   kInvalidTrailer = 6,
 };
 
+void RecordLoad(ModelLoad load) {
+  MetricsManager::GetInstance()->RecordIntegerHistogram(kModelLoadMetric, load);
+}
+
 bool FailLoad(ModelLoad failure) {
-  MetricsManager::GetInstance()->RecordIntegerHistogram(kModelLoadMetric, failure);
+  RecordLoad(failure);
   return false;
 }
 
@@ -252,6 +260,29 @@ void FstModel::FillPhrases() {
 void FstModel::SymbolsLoaded() {
   if (key_symbols_ == nullptr || lm_symbols_ == nullptr) return;
   literal_symbols_ = std::make_unique<const LiteralSymbols>(*key_symbols_, *lm_symbols_);
+}
+
+std::unique_ptr<FstModel> FstModel::Load(const std::string& path, const std::string& cache_dir) {
+  std::unique_ptr<FstModel> model;
+  if (IsDirectory(path)) {
+    RecordLoad(kDirectory);
+    model = LoadFromDirectory(path);
+  } else {
+    model = LoadFromFile(path, cache_dir);
+    if (model == nullptr && absl::EndsWith(path, ".dict")) {
+      RecordLoad(kPackedFile);
+      if (DecompressFstLanguageModel(path) != FstDecompressResponse::DECOMPRESS_SUCCESS) {
+        LOG(ERROR) << "Failed to move uncompressed file " << path;
+        return nullptr;
+      }
+      model = LoadFromFile(path, cache_dir);
+    }
+  }
+  if (model != nullptr && model->lm_fst() != nullptr && model->lm_symbols() != nullptr) {
+    return model;
+  }
+  LOG(ERROR) << "Failed to load fst model from " << path;
+  return nullptr;
 }
 
 std::unique_ptr<FstModel> FstModel::LoadFromDirectory(const std::string& directory) {

@@ -59,6 +59,10 @@ class FstModel {
   static std::unique_ptr<FstModel> LoadFromFile(const std::string& path,
                                                 const std::string& cache_dir);
 
+  // Loads what is at the path, a directory or a file. A packed file (".dict") is unpacked in place.
+  // Null, after an ERROR line, also for a model that nobody can decode with.
+  static std::unique_ptr<FstModel> Load(const std::string& path, const std::string& cache_dir);
+
   // Writes the form that LoadFromFile reads.
   bool Write(const std::string& path) const;
 

@@ -2,8 +2,6 @@
 #define INPUTMETHOD_KEYBOARD_DECODER_RUNTIME5_FST_PERSONALIZED_DECODER_H_
 
 #include <cstdint>
-#include <functional>
-#include <memory>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -11,15 +9,14 @@
 
 #include "inputmethod/keyboard/decoder/fst/proto/fst-model-params.pb.h"
 #include "inputmethod/keyboard/decoder/fst/result/fst-decoder-result-interface.h"
-#include "inputmethod/keyboard/decoder/proto/android-decoder-params.pb.h"
 #include "inputmethod/keyboard/decoder/proto/decoder-adaptation.pb.h"
 #include "inputmethod/keyboard/decoder/proto/decoder-stats.pb.h"
-#include "inputmethod/keyboard/decoder/proto/keyboard-decoder-params.pb.h"
 #include "inputmethod/keyboard/decoder/proto/keyboard-decoder.pb.h"
 #include "inputmethod/keyboard/decoder/proto/keyboard.pb.h"
 #include "inputmethod/keyboard/decoder/proto/language-model-descriptor.pb.h"
 #include "inputmethod/keyboard/decoder/proto/touch-points.pb.h"
 #include "inputmethod/keyboard/decoder/runtime5/fst/lm-score-request.h"
+#include "inputmethod/keyboard/decoder/runtime5/fst/make-personalized-decoder.h"
 
 namespace keyboard {
 namespace decoder {
@@ -136,19 +133,6 @@ class PersonalizedDecoder {
   virtual DecoderDebugStatePerLocale GetDebugState() const = 0;
   virtual FstDecoderPerfStats GetPerfStats() const = 0;
 };
-
-// What a decoder is made from.
-struct PersonalizedDecoderOptions {
-  std::string locale;
-  android::AndroidDecoderParams android_params;
-  KeyboardDecoderParams decoder_params;
-  DecoderExperimentParams experiment_params;
-  // The longest n-grams of the user's models, in words; below 1 the android parameters decide.
-  int32_t max_ngram_order = -1;
-};
-
-using PersonalizedDecoderFactory =
-    std::function<std::unique_ptr<PersonalizedDecoder>(const PersonalizedDecoderOptions& options)>;
 
 }  // namespace decoder
 }  // namespace keyboard

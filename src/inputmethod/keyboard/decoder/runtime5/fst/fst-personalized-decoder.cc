@@ -1,0 +1,413 @@
+#include "inputmethod/keyboard/decoder/runtime5/fst/fst-personalized-decoder.h"
+
+#include <algorithm>
+#include <limits>
+#include <utility>
+
+#include "absl/strings/str_replace.h"
+#include "base/logging.h"
+#include "base/strings.h"
+#include "inputmethod/keyboard/decoder/base/keyboard-layout.h"
+#include "inputmethod/keyboard/decoder/base/touch-point-range.h"
+#include "inputmethod/keyboard/decoder/fst/model/search-params.h"
+#include "inputmethod/keyboard/decoder/fst/result/fst-decoder-result.h"
+#include "inputmethod/keyboard/decoder/runtime5/fst/spatial-model-factory.h"
+#include "util/utf8/utf8.h"
+
+namespace keyboard {
+namespace decoder {
+namespace {
+
+using speech_decoder::keyboard::kImpossible;
+
+bool AreEqual(const google::protobuf::MessageLite& a, const google::protobuf::MessageLite& b) {
+  return a.SerializeAsString() == b.SerializeAsString();
+}
+
+bool AreLmParamsEqual(const DecoderAdaptationParams& a, const DecoderAdaptationParams& b) {
+  return std::equal(a.lm_params().begin(), a.lm_params().end(), b.lm_params().begin(),
+                    b.lm_params().end(), AreEqual);
+}
+
+// One tap in the middle of each character's key. A character without a key is far from all others.
+TouchData TapsFor(std::string_view text, const KeyboardLayout& layout) {
+  TouchData touch_data;
+  touch_data.set_is_gesture(false);
+  for (const int32_t code : CodepointsFromUtf8(text)) {
+    const Key* const key = GetKeyGeometry(layout, code);
+    constexpr float kFarAway = -std::numeric_limits<float>::infinity();
+    TouchPoint* const tap = touch_data.add_touch_points();
+    tap->set_action(ACTION_DOWN);
+    tap->set_pointer_id(0);
+    tap->set_x(key == nullptr ? kFarAway : key->x());
+    tap->set_y(key == nullptr ? kFarAway : key->y());
+    tap->set_time(touch_data.touch_points_size() - 1);
+    tap->set_tapped_code(code);
+  }
+  return touch_data;
+}
+
+}  // namespace
+
+FstPersonalizedDecoder::FstPersonalizedDecoder(const PersonalizedDecoderOptions& options,
+                                               fst::FstKeyboardDecoderFactory decoder_factory)
+    : locale_(options.locale),
+      decoder_params_(options.decoder_params),
+      decoder_factory_(std::move(decoder_factory)),
+      experiment_params_(options.experiment_params) {}
+
+FstPersonalizedDecoder::~FstPersonalizedDecoder() = default;
+
+// Model, layout and parameters
+
+bool FstPersonalizedDecoder::LoadModel(const std::string& path, const std::string& cache_dir,
+                                       const fst::FstModelParams* overrides) {
+  std::unique_ptr<fst::FstModel> model = fst::FstModel::Load(path, cache_dir);
+  if (model != nullptr && overrides != nullptr) {
+    fst::FstModelParams params = model->params();
+    params.MergeFrom(*overrides);
+    model->set_params(params);
+    if (!model->IsFit()) {
+      LOG(ERROR) << "Parameters that don't fit the model " << path;
+      model = nullptr;
+    }
+  }
+  return SetModel(path, std::move(model));
+}
+
+bool FstPersonalizedDecoder::SetModel(const std::string& path,
+                                      std::unique_ptr<const fst::FstModel> model) {
+  WriterMutexLock lock(&mutex_);
+  DropModel();
+  if (model == nullptr) return false;
+  CHECK(model->lm_fst() != nullptr);
+  words_ = ModelWords::Create(*model);
+  if (words_ == nullptr) return false;
+  model_ = std::move(model);
+  model_path_ = path;
+  fst::SearchParamsDefaults defaults;
+  defaults.use_secondary = decoder_params_.use_secondary_search_params();
+  defaults.reset_omission_states = experiment_params_.flag_40();
+  defaults.enable_first_key_omission = experiment_params_.flag_46();
+  search_params_ = fst::ConfigureSearchParams(model_->params(), defaults);
+  return true;
+}
+
+void FstPersonalizedDecoder::ResetDecoders() {
+  last_result_ = nullptr;
+  stack_ = nullptr;
+}
+
+void FstPersonalizedDecoder::DropModel() {
+  ResetDecoders();
+  spatial_model_ = nullptr;
+  words_ = nullptr;
+  model_ = nullptr;
+  model_path_.clear();
+}
+
+void FstPersonalizedDecoder::SetKeyboardLayout(const KeyboardLayout& layout) {
+  WriterMutexLock lock(&mutex_);
+  if (KeyboardLayoutsEqual(layout, layout_)) return;
+  ResetDecoders();
+  layout_ = layout;
+}
+
+// What is built already stays as it is.
+void FstPersonalizedDecoder::SetExperimentParams(const DecoderExperimentParams& params) {
+  WriterMutexLock lock(&mutex_);
+  experiment_params_ = params;
+}
+
+void FstPersonalizedDecoder::UpdateAdaptationParams(const DecoderAdaptationParams& params) {
+  WriterMutexLock lock(&mutex_);
+  if (AreEqual(params, adaptation_params_)) return;
+  // How the user's models count is settled when they are put in.
+  if (!AreLmParamsEqual(params, adaptation_params_)) ResetDecoders();
+  adaptation_params_ = params;
+  ApplyAdaptationScale();
+}
+
+void FstPersonalizedDecoder::ApplyAdaptationScale() {
+  if (!adaptation_params_.has_literal_start_penalty()) return;
+  const float penalty = adaptation_params_.literal_start_penalty();
+  if (spatial_model_ != nullptr) {
+    spatial_model_->SetSpatialWeight(penalty * (1 - decoder_weight_ratio_));
+  }
+  if (stack_ != nullptr) stack_->decoder->SetLiteralsStartPenalty(penalty * decoder_weight_ratio_);
+}
+
+bool FstPersonalizedDecoder::TryInitializeDecoder() {
+  if (stack_ != nullptr) return true;
+  if (model_ == nullptr || !layout_.has_key_width()) return false;
+  spatial_model_ = MakeSpatialModel(*model_, layout_, experiment_params_);
+  if (spatial_model_ == nullptr) {
+    LOG(ERROR) << "Cannot create spatial model";
+    return false;
+  }
+  DecodingStackParts parts;
+  parts.model = model_.get();
+  parts.search_params = &search_params_;
+  parts.layout = &layout_;
+  parts.spatial_model = spatial_model_.get();
+  parts.words = words_.get();
+  stack_ = BuildDecodingStack(parts, experiment_params_, decoder_factory_);
+  if (stack_ == nullptr) return false;
+  const float decoder_weight = model_->params().lattice_literals_start_penalty();
+  const float total_weight = decoder_weight + spatial_model_->GetSpatialWeight();
+  decoder_weight_ratio_ = total_weight > 0 ? decoder_weight / total_weight : 0.5f;
+  ApplyAdaptationScale();
+  return true;
+}
+
+// Decoding
+
+fst::FstDecoderResultInterface* FstPersonalizedDecoder::Decode(const TouchPointRange& range,
+                                                               std::string_view context,
+                                                               const DecodeOptions& options) {
+  WriterMutexLock lock(&mutex_);
+  last_result_ = nullptr;
+  if (!TryInitializeDecoder()) {
+    LOG(WARNING) << "Decoder not initialized for decode: " << locale_;
+    return nullptr;
+  }
+  if (range.empty()) return nullptr;
+  words_->context()->SetText(context);
+  last_result_ = DecodeWithCompletions(range, options);
+  return last_result_.get();
+}
+
+float FstPersonalizedDecoder::CompletionCost(TouchAction last_action) const {
+  if (last_action == ACTION_DOWN) {
+    return adaptation_params_.has_tap_completion_cost() ? adaptation_params_.tap_completion_cost()
+                                                        : model_->params().tap_completion_cost();
+  }
+  return adaptation_params_.has_gesture_completion_cost()
+             ? adaptation_params_.gesture_completion_cost()
+             : model_->params().gesture_completion_cost();
+}
+
+std::unique_ptr<fst::FstDecoderResultInterface> FstPersonalizedDecoder::DecodeWithCompletions(
+    const TouchPointRange& range, const DecodeOptions& options) {
+  fst::FstKeyboardDecoderInterface& decoder = *stack_->decoder;
+  fst::WordContextInterface* const context = words_->context();
+  const TouchAction last_action = range[range.size() - 1].action();
+  const float completion_cost = CompletionCost(last_action);
+  fst::DecodeOptions decode_options;
+  decode_options.is_active = options.is_active;
+  if (!(completion_cost < kImpossible)) return decoder.Decode(range, context, decode_options);
+
+  // Where a finger is lifted its gesture is complete: what it may still become is asked for before.
+  std::unique_ptr<fst::FstDecoderResultInterface> result;
+  const bool is_lifted = last_action == ACTION_UP;
+  if (is_lifted) {
+    decode_options.want_result = false;
+    decoder.Decode(range.Narrowed(0, range.size() - 1), context, decode_options);
+  } else {
+    result = decoder.Decode(range, context, decode_options);
+  }
+  const bool with_phrases = (last_action == ACTION_DOWN || is_lifted) &&
+                            experiment_params_.enable_multi_word_decoding() &&
+                            !options.without_phrases;
+  CompletionOptions completion_options;
+  completion_options.is_gesture = last_action != ACTION_DOWN;
+  completion_options.text_length = options.text_length;
+  const speech_decoder::keyboard::FramePredictions predictions =
+      decoder.GetCompletions(with_phrases ? stack_->multi_word_predictor.get() : nullptr,
+                             with_phrases ? context : nullptr, completion_options);
+  if (is_lifted) {
+    decode_options.want_result = true;
+    result = decoder.Decode(range, context, decode_options);
+  }
+  result->AddCompletions(predictions.completions, completion_cost);
+  result->set_next_keys(decoder.GetNextKeys(predictions.next_keys));
+  return result;
+}
+
+fst::FstDecoderResultInterface* FstPersonalizedDecoder::DecodeTouchData(
+    const TouchData& touch_data, std::string_view context, const DecodeOptions& options) {
+  return Decode(TouchPointRange(&touch_data), context, options);
+}
+
+fst::FstDecoderResultInterface* FstPersonalizedDecoder::DecodeLiteral(
+    std::string_view literal, std::string_view context, const LiteralOptions& options) {
+  if (literal.empty()) return PredictNextWords(context, options);
+  TouchData touch_data;
+  {
+    ReaderMutexLock lock(&mutex_);
+    touch_data = TapsFor(literal, layout_);
+  }
+  DecodeOptions decode_options;
+  decode_options.is_active = options.is_active;
+  decode_options.without_phrases = options.without_phrases;
+  decode_options.text_length = touch_data.touch_points_size();
+  return DecodeTouchData(touch_data, context, decode_options);
+}
+
+fst::FstDecoderResultInterface* FstPersonalizedDecoder::PredictNextWords(
+    std::string_view context, const LiteralOptions& options) {
+  WriterMutexLock lock(&mutex_);
+  last_result_ = nullptr;
+  if (!TryInitializeDecoder()) {
+    LOG(WARNING) << "Decoder not initialized for prediction: " << locale_;
+    return nullptr;
+  }
+  fst::WordContextInterface* const word_context = words_->context();
+  word_context->SetText(experiment_params_.commas_as_spaces()
+                            ? absl::StrReplaceAll(Sv(context), {{",", " "}})
+                            : std::string(context));
+  const int32_t count =
+      std::max(options.num_predictions, model_->params().prediction_params().min_num_predictions());
+  const bool with_phrases = experiment_params_.enable_multi_word_prediction() &&
+                            stack_->multi_word_predictor != nullptr && !options.without_phrases;
+  // A neural model that predicts punctuation marks adds them here.
+  auto result = std::make_unique<fst::NextWordPredictionResult>();
+  result->SetPredictions(with_phrases ? stack_->multi_word_predictor->Predict(word_context, count)
+                                      : stack_->next_word_predictor->Predict(word_context, count));
+  last_result_ = std::move(result);
+  return last_result_.get();
+}
+
+fst::FstDecoderResultInterface* FstPersonalizedDecoder::GetLastResult() {
+  ReaderMutexLock lock(&mutex_);
+  return last_result_.get();
+}
+
+int32_t FstPersonalizedDecoder::GetSpatialLabelCount() const {
+  ReaderMutexLock lock(&mutex_);
+  return stack_ == nullptr ? 0 : stack_->decoder->NumFrames();
+}
+
+// The user's own models
+
+bool FstPersonalizedDecoder::LoadDynamicLm(const LanguageModelDescriptor&, bool) { return false; }
+
+bool FstPersonalizedDecoder::UnloadDynamicLm(std::string_view) { return false; }
+
+bool FstPersonalizedDecoder::FlushDynamicLm(std::string_view) { return false; }
+
+void FstPersonalizedDecoder::IncrementTerm(std::string_view, std::string_view, std::string_view,
+                                           int32_t, int64_t) {}
+
+int32_t FstPersonalizedDecoder::GetTermCount(std::string_view, std::string_view,
+                                             std::string_view) const {
+  return 0;
+}
+
+bool FstPersonalizedDecoder::RemoveTerm(std::string_view, std::string_view) { return false; }
+
+void FstPersonalizedDecoder::RefreshDynamicWords() {}
+
+// Words
+
+bool FstPersonalizedDecoder::ContainsBadPhrase(const std::vector<std::string>&, bool,
+                                               std::vector<bool>*) const {
+  return false;
+}
+
+bool FstPersonalizedDecoder::IsWordInMainLm(std::string_view word) const {
+  ReaderMutexLock lock(&mutex_);
+  return words_ != nullptr && words_->IsInModel(word);
+}
+
+bool FstPersonalizedDecoder::IsWordInVocabulary(std::string_view word) const {
+  ReaderMutexLock lock(&mutex_);
+  return words_ != nullptr && words_->IsInVocabulary(word);
+}
+
+void FstPersonalizedDecoder::GetLanguageModelsContainingTerm(std::string_view term,
+                                                             bool only_when_decoding,
+                                                             std::vector<std::string>* names) {
+  WriterMutexLock lock(&mutex_);
+  if (only_when_decoding && stack_ == nullptr) return;
+  if (!TryInitializeDecoder()) return;
+  if (words_->CanWrite(term)) names->push_back(model_path_);
+}
+
+std::optional<float> FstPersonalizedDecoder::SegmentWord(std::string_view word) {
+  WriterMutexLock lock(&mutex_);
+  if (!TryInitializeDecoder()) {
+    LOG(WARNING) << "Decoder not initialized: " << locale_;
+    return std::nullopt;
+  }
+  return words_->Cost(word);
+}
+
+LmScores FstPersonalizedDecoder::ScoreWithLm(std::string_view,
+                                             const std::vector<LmScoreRequest>& requests) {
+  LmScores scores;
+  for (const LmScoreRequest& request : requests) {
+    scores.emplace_back(request.lm_names.size(), -std::numeric_limits<float>::infinity());
+  }
+  return scores;
+}
+
+bool FstPersonalizedDecoder::GetWordFeatures(std::string_view word) {
+  WriterMutexLock lock(&mutex_);
+  return words_ != nullptr && words_->HasUnknownPieces(word);
+}
+
+bool FstPersonalizedDecoder::PredictPunctuation(std::string_view) { return false; }
+
+// Parameters and state for others
+
+const fst::FstModelParams& FstPersonalizedDecoder::GetFstModelParams() const {
+  ReaderMutexLock lock(&mutex_);
+  return model_ == nullptr ? fst::FstModelParams::default_instance() : model_->params();
+}
+
+DecoderAdaptationParams FstPersonalizedDecoder::GetAdaptationParams() const {
+  ReaderMutexLock lock(&mutex_);
+  const fst::FstModelParams& model_params =
+      model_ == nullptr ? fst::FstModelParams::default_instance() : model_->params();
+  DecoderAdaptationParams params;
+  params.set_literal_start_penalty(
+      model_params.lattice_literals_start_penalty() +
+      model_params.bikey_model_params().lattice_literals_start_penalty());
+  params.set_tap_completion_cost(adaptation_params_.has_tap_completion_cost()
+                                     ? adaptation_params_.tap_completion_cost()
+                                     : model_params.tap_completion_cost());
+  params.set_gesture_completion_cost(adaptation_params_.has_gesture_completion_cost()
+                                         ? adaptation_params_.gesture_completion_cost()
+                                         : model_params.gesture_completion_cost());
+  for (const fst::DynamicLmParams& lm : model_params.dynamic_lm_params()) {
+    LmAdaptationParams* const lm_params = params.add_lm_params();
+    lm_params->set_lm_type(lm.type());
+    lm_params->set_lm_scale(lm.weight_combination_params().rescore_lm_scale());
+    lm_params->set_oov_cost(lm.oov_cost());
+  }
+  params.set_params_version("");
+  return params;
+}
+
+float FstPersonalizedDecoder::GetTotalWeight() const {
+  ReaderMutexLock lock(&mutex_);
+  if (stack_ == nullptr || spatial_model_ == nullptr) return 0;
+  return stack_->decoder->literals_start_penalty() + spatial_model_->GetSpatialWeight();
+}
+
+std::string FstPersonalizedDecoder::GetSpatialModelVersion() const {
+  ReaderMutexLock lock(&mutex_);
+  return spatial_model_ == nullptr ? "" : spatial_model_->Name();
+}
+
+bool FstPersonalizedDecoder::IsMixedSpatialModel() const {
+  ReaderMutexLock lock(&mutex_);
+  return spatial_model_ != nullptr && spatial_model_->IsMixed();
+}
+
+DecoderDebugStatePerLocale FstPersonalizedDecoder::GetDebugState() const {
+  ReaderMutexLock lock(&mutex_);
+  DecoderDebugStatePerLocale state;
+  if (stack_ != nullptr) state = stack_->decoder->GetDebugState();
+  state.set_locale(locale_);
+  return state;
+}
+
+FstDecoderPerfStats FstPersonalizedDecoder::GetPerfStats() const {
+  ReaderMutexLock lock(&mutex_);
+  return stack_ == nullptr ? FstDecoderPerfStats() : stack_->decoder->GetPerformanceStats();
+}
+
+}  // namespace decoder
+}  // namespace keyboard

@@ -1,0 +1,122 @@
+#ifndef INPUTMETHOD_KEYBOARD_DECODER_RUNTIME5_FST_FST_PERSONALIZED_DECODER_H_
+#define INPUTMETHOD_KEYBOARD_DECODER_RUNTIME5_FST_FST_PERSONALIZED_DECODER_H_
+
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/mutex.h"
+#include "inputmethod/keyboard/decoder/fst/fst-keyboard-decoder-interface.h"
+#include "inputmethod/keyboard/decoder/fst/model/fst-model.h"
+#include "inputmethod/keyboard/decoder/runtime5/fst/decoding-stack.h"
+#include "inputmethod/keyboard/decoder/runtime5/fst/model-words.h"
+#include "inputmethod/keyboard/decoder/runtime5/fst/personalized-decoder.h"
+#include "inputmethod/keyboard/spatial_model/spatial-model.h"
+#include "speech/decoder2/fst_search_params.pb.h"
+
+namespace keyboard {
+namespace decoder {
+
+// The `PersonalizedDecoder` of real sessions.
+//
+// What it decodes with is built at the first use after a change of model, layout or user models,
+// and kept until the next such change. One mutex guards it all; whatever moves a matcher or a
+// search takes it exclusively.
+class FstPersonalizedDecoder : public PersonalizedDecoder {
+ public:
+  FstPersonalizedDecoder(const PersonalizedDecoderOptions& options,
+                         fst::FstKeyboardDecoderFactory decoder_factory);
+  ~FstPersonalizedDecoder() override;
+
+  bool LoadModel(const std::string& path, const std::string& cache_dir,
+                 const fst::FstModelParams* overrides) override;
+  // Takes a model made elsewhere. False without one, and for one that cannot be used.
+  bool SetModel(const std::string& path, std::unique_ptr<const fst::FstModel> model);
+  void SetKeyboardLayout(const KeyboardLayout& layout) override;
+  void SetExperimentParams(const DecoderExperimentParams& params) override;
+  void UpdateAdaptationParams(const DecoderAdaptationParams& params) override;
+
+  std::string GetLocale() const override { return locale_; }
+
+  fst::FstDecoderResultInterface* Decode(const TouchPointRange& range, std::string_view context,
+                                         const DecodeOptions& options) override;
+  fst::FstDecoderResultInterface* DecodeTouchData(const TouchData& touch_data,
+                                                  std::string_view context,
+                                                  const DecodeOptions& options) override;
+  fst::FstDecoderResultInterface* DecodeLiteral(std::string_view literal, std::string_view context,
+                                                const LiteralOptions& options) override;
+  fst::FstDecoderResultInterface* GetLastResult() override;
+  int32_t GetSpatialLabelCount() const override;
+
+  bool LoadDynamicLm(const LanguageModelDescriptor& descriptor, bool create) override;
+  bool UnloadDynamicLm(std::string_view lm_path) override;
+  bool FlushDynamicLm(std::string_view lm_path) override;
+  void IncrementTerm(std::string_view lm_path, std::string_view term, std::string_view context,
+                     int32_t delta, int64_t time) override;
+  int32_t GetTermCount(std::string_view lm_path, std::string_view term,
+                       std::string_view context) const override;
+  bool RemoveTerm(std::string_view lm_path, std::string_view term) override;
+  void RefreshDynamicWords() override;
+
+  bool ContainsBadPhrase(const std::vector<std::string>& words, bool allow_user_words,
+                         std::vector<bool>* is_known) const override;
+  bool IsWordInMainLm(std::string_view word) const override;
+  bool IsWordInVocabulary(std::string_view word) const override;
+  void GetLanguageModelsContainingTerm(std::string_view term, bool only_when_decoding,
+                                       std::vector<std::string>* names) override;
+  std::optional<float> SegmentWord(std::string_view word) override;
+  LmScores ScoreWithLm(std::string_view context,
+                       const std::vector<LmScoreRequest>& requests) override;
+  bool GetWordFeatures(std::string_view word) override;
+  bool PredictPunctuation(std::string_view text) override;
+
+  const fst::FstModelParams& GetFstModelParams() const override;
+  DecoderAdaptationParams GetAdaptationParams() const override;
+  float GetTotalWeight() const override;
+  std::string GetSpatialModelVersion() const override;
+  bool IsMixedSpatialModel() const override;
+  DecoderDebugStatePerLocale GetDebugState() const override;
+  FstDecoderPerfStats GetPerfStats() const override;
+
+ private:
+  // These want the mutex, exclusively.
+  void ResetDecoders();
+  void DropModel();
+  // False without a model or a layout, and when the model cannot be decoded with.
+  bool TryInitializeDecoder();
+  void ApplyAdaptationScale();
+  float CompletionCost(TouchAction last_action) const;
+  std::unique_ptr<fst::FstDecoderResultInterface> DecodeWithCompletions(
+      const TouchPointRange& range, const DecodeOptions& options);
+  fst::FstDecoderResultInterface* PredictNextWords(std::string_view context,
+                                                   const LiteralOptions& options);
+
+  const std::string locale_;
+  const KeyboardDecoderParams decoder_params_;
+  const fst::FstKeyboardDecoderFactory decoder_factory_;
+
+  mutable Mutex mutex_;
+  DecoderExperimentParams experiment_params_;
+  DecoderAdaptationParams adaptation_params_;
+  KeyboardLayout layout_;
+
+  // The model, and from here on what is built over it. Each needs those before it.
+  std::string model_path_;
+  std::unique_ptr<const fst::FstModel> model_;  // null without one
+  speech_decoder::FstSearchParams search_params_;
+  std::unique_ptr<ModelWords> words_;
+  std::unique_ptr<fst::SpatialModel> spatial_model_;  // stays until the next one is built
+  std::unique_ptr<DecodingStack> stack_;              // null until something is decoded
+  std::unique_ptr<fst::FstDecoderResultInterface> last_result_;
+
+  // The share of the literals' cost that the decoder bears; the spatial model bears the rest.
+  float decoder_weight_ratio_ = 0.5;
+};
+
+}  // namespace decoder
+}  // namespace keyboard
+
+#endif  // INPUTMETHOD_KEYBOARD_DECODER_RUNTIME5_FST_FST_PERSONALIZED_DECODER_H_

@@ -1,0 +1,22 @@
+#ifndef INPUTMETHOD_KEYBOARD_DECODER_RUNTIME5_FST_SPATIAL_MODEL_FACTORY_H_
+#define INPUTMETHOD_KEYBOARD_DECODER_RUNTIME5_FST_SPATIAL_MODEL_FACTORY_H_
+
+#include <memory>
+
+#include "inputmethod/keyboard/decoder/fst/model/fst-model.h"
+#include "inputmethod/keyboard/decoder/proto/keyboard-decoder.pb.h"
+#include "inputmethod/keyboard/decoder/proto/keyboard.pb.h"
+#include "inputmethod/keyboard/spatial_model/spatial-model.h"
+
+namespace keyboard {
+namespace decoder {
+
+// The spatial model that the experiments choose, for one layout; null when it cannot be made.
+std::unique_ptr<fst::SpatialModel> MakeSpatialModel(const fst::FstModel& model,
+                                                    const KeyboardLayout& layout,
+                                                    const DecoderExperimentParams& experiments);
+
+}  // namespace decoder
+}  // namespace keyboard
+
+#endif  // INPUTMETHOD_KEYBOARD_DECODER_RUNTIME5_FST_SPATIAL_MODEL_FACTORY_H_
