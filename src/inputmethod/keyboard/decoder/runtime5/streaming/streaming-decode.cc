@@ -280,6 +280,12 @@ bool StreamingDecoder::MakeCandidates(const Input& input, InputContext* context,
     PostProcessCandidates(context, candidates);
   }
 
+  // Their scores may have brought the bad word back to the top.
+  if (bad_top && candidates->size() > 1 &&
+      IsBadCandidateImpl(candidates->front(), input.context_text, /*allow_user_words=*/true)) {
+    std::swap((*candidates)[0], (*candidates)[1]);
+  }
+
   const float best_removed_score = ApplyLanguageMarks(candidates);
   reset_limit_ = bad_top || ResetStreamingOnNextSpan(*candidates)
                      ? context->end_of_composing_span_index()

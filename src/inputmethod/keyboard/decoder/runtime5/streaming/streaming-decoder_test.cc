@@ -1,0 +1,345 @@
+#include "inputmethod/keyboard/decoder/runtime5/streaming/streaming-decoder.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <memory>
+#include <set>
+#include <string>
+#include <string_view>
+#include <utility>
+#include <vector>
+
+#include "inputmethod/keyboard/decoder/runtime5/language/language-utils-delegator.h"
+#include "inputmethod/keyboard/decoder/runtime5/language/language-utils.h"
+#include "inputmethod/keyboard/decoder/runtime5/params/decoding-context.h"
+#include "testing/context-text.h"
+#include "testing/languages.h"
+#include "testing/scripted-language.h"
+#include "testing/typing.h"
+
+namespace keyboard {
+namespace decoder {
+namespace {
+
+using ::testing::ElementsAre;
+using ::testing::IsEmpty;
+
+struct Word {
+  std::string text;
+  int end = 0;  // frame
+};
+
+fst::FstDecoderHypothesis Hypothesis(const std::vector<Word>& words, float score) {
+  std::vector<fst::HypothesisAlignment> alignment;
+  for (const Word& word : words) {
+    const int start = alignment.empty() ? 0 : alignment.back().end;
+    alignment.emplace_back();
+    alignment.back().text = word.text;
+    alignment.back().start = start;
+    alignment.back().end = word.end;
+  }
+  return fst::FstDecoderHypothesis(std::move(alignment), 0, score, false, false);
+}
+
+std::vector<std::string> Texts(const std::vector<DecodedCandidate>& candidates) {
+  std::vector<std::string> texts;
+  for (const DecodedCandidate& candidate : candidates) texts.push_back(candidate.text());
+  return texts;
+}
+
+class StreamingDecoderTest : public ::testing::Test {
+ protected:
+  StreamingDecoderTest() : languages_(MakeLanguageUtils(&decoding_context_, EnglishParams())) {
+    StreamingDecoder::Options options;
+    options.decoding_context = &decoding_context_;
+    options.language_utils = &languages_;
+    auto* overrides = options.decoder_params.mutable_fst_model_params_overrides();
+    overrides->add_locales("en_gboard");
+    overrides->add_overrides()->set_streaming_window(1);
+    options.decoder_factory = [this](const PersonalizedDecoderOptions& made_from) {
+      auto language = std::make_unique<fixtures::ScriptedLanguage>();
+      language->locale = made_from.locale;
+      language->experiment_params = made_from.experiment_params;
+      language->loads = loads_;
+      last_ = language.get();
+      return language;
+    };
+    decoder_ = std::make_unique<StreamingDecoder>(std::move(options));
+  }
+
+  static KeyboardLanguageParams EnglishParams() {
+    KeyboardLanguageParams params = LanguageParams("en");
+    params.add_bad_phrases("zut");
+    params.add_bad_phrases("zut alors");
+    return params;
+  }
+
+  fixtures::ScriptedLanguage* Load(std::string_view locale) {
+    EXPECT_TRUE(decoder_->LoadLanguageModel("", locale, ""));
+    return last_;
+  }
+
+  static InputContext Typed(std::string_view line) {
+    InputContext context = ContextOf(line);
+    for (TextSpan& span : *context.mutable_spans()) {
+      *span.mutable_touch_data() = fixtures::Taps(span.text());
+    }
+    return context;
+  }
+
+  std::vector<DecodedCandidate> Decode(InputContext* context) {
+    std::vector<DecodedCandidate> candidates;
+    decoder_->Decode(context, &candidates, nullptr);
+    return candidates;
+  }
+
+  DecodingContext decoding_context_;
+  LanguageUtilsDelegator languages_;
+  bool loads_ = true;
+  fixtures::ScriptedLanguage* last_ = nullptr;
+  std::unique_ptr<StreamingDecoder> decoder_;
+};
+
+TEST_F(StreamingDecoderTest, ALanguageThatDoesNotLoadLeavesNoTrace) {
+  DecoderExperimentParams params;
+  params.set_use_neural_spatial_model(true);
+  decoder_->SetDecoderExperimentParams(params);
+  fixtures::ScriptedLanguage* const english = Load("en");
+  loads_ = false;
+  EXPECT_FALSE(decoder_->LoadLanguageModel("nowhere", "de", ""));
+  EXPECT_TRUE(english->experiment_params.use_neural_spatial_model());
+  EXPECT_EQ(languages_.NumLanguages(), 1);
+
+  loads_ = true;
+  fixtures::ScriptedLanguage* const french = Load("fr");
+  EXPECT_EQ(decoder_->GetDecoderIdByName("fr"), 2);
+  EXPECT_EQ(languages_.GetLanguages(), (std::vector<std::string>{"en", "fr"}));
+  decoder_->SetDecoderExperimentParams(params);
+  EXPECT_FALSE(english->experiment_params.use_neural_spatial_model());
+  EXPECT_FALSE(french->experiment_params.use_neural_spatial_model());
+}
+
+TEST_F(StreamingDecoderTest, AnswersWithoutLanguages) {
+  InputContext context = Typed("[a^]");
+  EXPECT_THAT(Decode(&context), IsEmpty());
+  std::vector<DecodedCandidate> candidates;
+  EXPECT_FALSE(decoder_->DecodeLiteral("", "<S>", false, 0, &candidates));
+  decoder_->UpdateStreamingState(5, &context, &candidates);
+  EXPECT_FALSE(decoder_->IsBadPhrase("a b", true));
+  EXPECT_EQ(decoder_->ScoreWithLanguageModels("", {{"a", {"en"}}}), (LmScores{{-INFINITY}}));
+  decoder_->AddOrIncrementTerm("", "a", "", 1, 0, 1);
+  EXPECT_TRUE(decoder_->GetActiveDecoderOptions());
+}
+
+TEST_F(StreamingDecoderTest, BadWordsDontLead) {
+  Load("en")->result.hypotheses = {Hypothesis({{"zut", 5}}, -1),
+                                   Hypothesis({{"zut", 3}, {"alors", 5}}, -2),
+                                   Hypothesis({{"but", 5}}, -3), Hypothesis({{"cut", 5}}, -4)};
+  InputContext context = Typed("[cut^]");
+  EXPECT_THAT(Texts(Decode(&context)),
+              ElementsAre("cut", "zut", "but"));  // "cut" is what was typed
+  decoder_->SetDropBadTopCandidate(true);
+  EXPECT_THAT(Texts(Decode(&context)), ElementsAre("cut", "but"));
+  EXPECT_TRUE(decoder_->IsBadCandidate("alors", "so zut", true));
+  EXPECT_FALSE(decoder_->IsBadCandidate("alors", "so", true));
+}
+
+TEST_F(StreamingDecoderTest, WhatAnotherLanguageKnowsIsNotBad) {
+  fixtures::ScriptedLanguage* const english = Load("en");
+  english->bad_words = {"die", "kut"};
+  EXPECT_TRUE(decoder_->IsBadPhrase("die", true));
+  fixtures::ScriptedLanguage* const german = Load("de");
+  german->words = {{"die", 1}};
+  EXPECT_FALSE(decoder_->IsBadPhrase("die", true));
+  EXPECT_TRUE(decoder_->IsBadPhrase("kut", true));
+}
+
+// Each edit has its price, and says so.
+TEST_F(StreamingDecoderTest, PricesEdits) {
+  const struct {
+    std::string typed, word;
+    int64_t reasons;
+    float change;
+  } kCases[] = {
+      {"teh", "the", 16, -3},      {"the", "the", 0, 0},   {"dont", "don't", 1024, -1},
+      {"a", "b", 4, -9},           {"the", "The", 32, -2}, {"may", "May", 32, -4},
+      {"usa", "USA", 32 | 64, -5}, {"cafe", "café", 0, 0}, {"coop", "co-op", 128 | 1024, -4},
+  };
+  fixtures::ScriptedLanguage* const english = Load("en");
+  english->words = {{"may", 1}};
+  english->params.set_connector_insertion_penalty(1);
+  english->params.set_case_change_penalty_in_vocab(4);
+  english->params.set_case_change_penalty_oov(2);
+  for (const auto& c : kCases) {
+    english->result.hypotheses = {
+        Hypothesis({{c.word, 2 * static_cast<int>(c.typed.size()) - 1}}, -1)};
+    InputContext context = Typed("[" + c.typed + "^]");
+    const std::vector<DecodedCandidate> candidates = Decode(&context);
+    ASSERT_FALSE(candidates.empty()) << c.word;
+    EXPECT_EQ(candidates[0].text(), c.word);
+    EXPECT_EQ(candidates[0].score_adjustment_bits(), c.reasons) << c.word;
+    EXPECT_FLOAT_EQ(candidates[0].score(), -1 + c.change) << c.word;
+  }
+}
+
+TEST_F(StreamingDecoderTest, KeyProbabilitiesOfLargeCosts) {
+  fixtures::ScriptedLanguage* const english = Load("en");
+  english->result.hypotheses = {Hypothesis({{"a", 1}}, -1)};
+  english->result.keys = {{"a", 200}, {"b", 200}, {"c", 400}};
+  InputContext context = Typed("[a^]");
+  std::vector<DecodedCandidate> candidates;
+  fst::KeyPredictions keys;
+  decoder_->Decode(&context, &candidates, &keys);
+  EXPECT_EQ(keys, (fst::KeyPredictions{{"a", 0.5}, {"b", 0.5}, {"c", 0}}));
+}
+
+TEST_F(StreamingDecoderTest, MoreSuggestionsForTheSameText) {
+  fixtures::ScriptedLanguage* const english = Load("en");
+  english->result.hypotheses = {Hypothesis({{"good", 7}}, -1)};
+  english->result.partial_selections = {Hypothesis({{"go", 3}}, -5), Hypothesis({{"g", 1}}, -6)};
+  InputContext context = Typed("[good^]");
+  Decode(&context);
+  std::vector<DecodedCandidate> more;
+  decoder_->UpdateStreamingState(1, &context, &more);
+  EXPECT_THAT(Texts(more), ElementsAre("good", "go"));
+
+  more.clear();
+  InputContext other = Typed("[goodn^]");
+  decoder_->UpdateStreamingState(1, &other, &more);
+  EXPECT_THAT(more, IsEmpty());
+}
+
+TEST_F(StreamingDecoderTest, AGestureKeepsItsCandidatesWhileTheFingerMoves) {
+  fixtures::ScriptedLanguage* const english = Load("en");
+  const TouchData whole = fixtures::GestureAlong({{0, 0}, {10, 0}, {20, 0}, {30, 0}, {40, 0}});
+  InputContext context = ContextOf("[^]");
+  context.mutable_spans(0)->set_source(TextSpan::GESTURE);
+  const auto decode_points = [&](int count) {
+    TouchData* touches = context.mutable_spans(0)->mutable_touch_data();
+    *touches = whole;
+    touches->mutable_touch_points()->DeleteSubrange(count, 5 - count);
+    return Texts(Decode(&context));
+  };
+  english->result.hypotheses = {Hypothesis({{"hello", 5}}, -1)};
+  EXPECT_THAT(decode_points(3), ElementsAre("hello"));
+  english->result.hypotheses.clear();
+  EXPECT_THAT(decode_points(4), ElementsAre("hello"));
+  decode_points(5);  // the finger is up
+  EXPECT_THAT(decode_points(5), IsEmpty());
+}
+
+TEST_F(StreamingDecoderTest, NumbersHaveNoCorrections) {
+  Load("en")->result.hypotheses = {Hypothesis({{"to", 3}}, -1), Hypothesis({{"2-", 3}}, -2)};
+  std::vector<DecodedCandidate> candidates;
+  EXPECT_FALSE(decoder_->DecodeLiteral("2-", "<S>", false, 0, &candidates));
+  EXPECT_THAT(Texts(candidates), ElementsAre("2-"));
+  EXPECT_TRUE(decoder_->DecodeLiteral("tp", "<S>", false, 0, &candidates));
+  EXPECT_THAT(Texts(candidates), ElementsAre("to", "2-"));
+}
+
+// Chosen candidates in the text
+
+struct Group {
+  std::string text;
+  int spans = 1;
+};
+
+void AddCandidate(const std::vector<Group>& groups, TextSpan* span) {
+  CandidateAlignmentBuilder builder;
+  for (const Group& group : groups) {
+    builder.AddBoundary();
+    builder.AddText(group.text);
+    builder.MarkWord(group.text != " ");
+    builder.EndGroup(group.spans);
+  }
+  DecodedCandidate candidate = builder.Finish();
+  candidate.set_locale_id(1);
+  *span->add_candidates() = std::move(candidate);
+}
+
+TEST_F(StreamingDecoderTest, WritesCandidatesIntoSpans) {
+  const struct {
+    std::string_view before;
+    std::vector<Group> groups;
+    TextSpan::Source source;
+    bool all_spans;
+    std::string_view after;
+  } kCases[] = {
+      {"[gello^]", {{"hello"}}, TextSpan::AUTO_CORRECTION, true, "[hello^]"},
+      {"gold| |[night^]",
+       {{"good"}, {" "}, {"night"}},
+       TextSpan::AUTO_CORRECTION,
+       true,
+       "good| |[night^]"},
+      {"gold| |[nigth^]",
+       {{"good"}, {" "}, {"night"}},
+       TextSpan::AUTO_CORRECTION,
+       false,
+       "gold| |[night^]"},
+      // One word for three spans, alone and with another one behind it.
+      {"a| |key| |[board^]", {{"keyboard", 3}}, TextSpan::AUTO_CORRECTION, true, "a| |[keyboard^]"},
+      {"key| |board| |[ix^]",
+       {{"keyboard", 3}, {" "}, {"is"}},
+       TextSpan::AUTO_CORRECTION,
+       true,
+       "keyboard| |[is^]"},
+      // A space that nobody typed.
+      {"hello|[^]", {{"hello"}, {" ", 0}, {"world"}}, TextSpan::GESTURE, true, "hello| |[world^]"},
+      // More spans than there are.
+      {"[board^]", {{"keyboard", 3}}, TextSpan::AUTO_CORRECTION, true, "[board^]"},
+  };
+  Load("en");
+  for (const auto& c : kCases) {
+    InputContext context = ContextOf(c.before);
+    const int last = context.end_of_composing_span_index() - 1;
+    AddCandidate(c.groups, context.mutable_spans(last));
+    decoder_->ApplySpanResults(&context, last, 0, c.source, c.all_spans);
+    EXPECT_EQ(LineOf(context), c.after);
+  }
+}
+
+TEST_F(StreamingDecoderTest, ACorrectionKeepsWhatItReplaces) {
+  Load("en");
+  InputContext context = Typed("key| |[board^]");
+  TextSpan* span = context.mutable_spans(2);
+  AddCandidate({{"keyboard", 3}}, span);
+  AddCandidate({{"keyboards", 3}}, span);
+  AddCandidate({{"boat"}}, span);
+  span->mutable_candidates(0)->set_is_autocorrection(true);
+  decoder_->ApplySpanResults(&context, 2, 0, TextSpan::AUTO_CORRECTION, true);
+
+  ASSERT_EQ(context.spans_size(), 1);
+  const TextSpan& joined = context.spans(0);
+  EXPECT_EQ(joined.source(), TextSpan::AUTO_CORRECTION);
+  EXPECT_EQ(joined.original_span().text(), "key board");
+  EXPECT_EQ(joined.original_span().touch_data().touch_points_size(), 9);
+  EXPECT_EQ(context.revertible_span_index(), 0);
+  std::vector<std::string> texts;
+  std::set<int> ids;
+  for (const DecodedCandidate& candidate : joined.candidates()) {
+    texts.push_back(candidate.text());
+    ids.insert(candidate.candidate_id());
+    EXPECT_TRUE(candidate.alignment().empty()) << "it stands for one span now";
+  }
+  EXPECT_THAT(texts, ElementsAre("keyboard", "keyboards"));  // "boat" was for "board" alone
+  EXPECT_EQ(ids.size(), 2u);
+}
+
+TEST_F(StreamingDecoderTest, CommitsTheBeginningOfASpan) {
+  Load("en");
+  for (const int length : {4, 100}) {  // the length comes from the client
+    InputContext context = Typed("[goodnight^]");
+    AddCandidate({{"good"}}, context.mutable_spans(0));
+    context.mutable_spans(0)->mutable_candidates(0)->set_partial_selection_length(length);
+    decoder_->ApplySpanResults(&context, 0, 0, TextSpan::SUGGESTION, true);
+    EXPECT_EQ(context.spans(0).text(), "good");
+    EXPECT_EQ(context.spans(1).text(), length == 4 ? "night" : "");
+    EXPECT_EQ(context.start_of_composing_span_index(), 1);
+  }
+}
+
+}  // namespace
+}  // namespace decoder
+}  // namespace keyboard
