@@ -28,10 +28,10 @@ using keyboard::decoder::fst::LatencyAdaptingDecoder;
 using keyboard::decoder::fst::LmWordContext;
 using speech_decoder::FstSearchParams;
 
-std::unique_ptr<Typist> Typist::Create(const FstModel& model) {
+std::unique_ptr<Typist> Typist::Create(const FstModel& model, Parts parts) {
   keyboard::decoder::fst::SearchParamsDefaults defaults;
   defaults.reset_omission_states = true;
-  return Create(model, ConfigureSearchParams(model.params(), defaults));
+  return Create(model, ConfigureSearchParams(model.params(), defaults), std::move(parts));
 }
 
 std::unique_ptr<Typist> Typist::Create(const FstModel& model, const FstSearchParams& params,

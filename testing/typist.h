@@ -32,7 +32,10 @@ class Typist {
   // Null, with the reason in the log, when the model cannot be decoded with. The model must outlive
   // the typist. Without parameters, searches as a decoder session does, but no decode depends on
   // the one before it.
-  static std::unique_ptr<Typist> Create(const keyboard::decoder::fst::FstModel& model);
+  static std::unique_ptr<Typist> Create(const keyboard::decoder::fst::FstModel& model) {
+    return Create(model, Parts());
+  }
+  static std::unique_ptr<Typist> Create(const keyboard::decoder::fst::FstModel& model, Parts parts);
   static std::unique_ptr<Typist> Create(const keyboard::decoder::fst::FstModel& model,
                                         const speech_decoder::FstSearchParams& params) {
     return Create(model, params, Parts());

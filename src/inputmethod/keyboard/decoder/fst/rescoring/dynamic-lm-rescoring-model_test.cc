@@ -55,8 +55,7 @@ class UserModelInSearchTest : public testing::Test {
   std::unique_ptr<Typist> MakeTypist(lm::DynamicLm* user_model) {
     Typist::Parts parts;
     parts.user_model = user_model;
-    return Typist::Create(*model_, fixtures::SessionSearchParams(model_->params()),
-                          std::move(parts));
+    return Typist::Create(*model_, std::move(parts));
   }
 
   const std::unique_ptr<FstModel> model_ = MakeModel(fixtures::SmallModelParams());
