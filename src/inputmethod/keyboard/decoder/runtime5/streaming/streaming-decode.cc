@@ -210,6 +210,7 @@ FstDecoderHypothesisList StreamingDecoder::MergeDecoderResults(
 bool StreamingDecoder::Decode(InputContext* context, Candidates* candidates,
                               fst::KeyPredictions* next_keys) {
   MutexLock lock(&mutex_);
+  if (candidates != nullptr) candidates->clear();
   const int start = context->start_of_composing_span_index();
   const int end = context->end_of_composing_span_index();
   if (workers_.empty() || start < 0 || start >= end || end > context->spans_size() ||
