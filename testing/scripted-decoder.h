@@ -7,6 +7,7 @@
 #include <string_view>
 #include <vector>
 
+#include "inputmethod/keyboard/decoder/base/text-span.h"
 #include "inputmethod/keyboard/decoder/inputcontext/ic-utils.h"
 #include "inputmethod/keyboard/decoder/runtime5/streaming/android-decoder-interface.h"
 

@@ -48,6 +48,10 @@ AndroidDecoderWrapper::AndroidDecoderWrapper(Parts parts)
 
 AndroidDecoderWrapper::~AndroidDecoderWrapper() = default;
 
+bad_word::BadWordServiceInterface* AndroidDecoderWrapper::bad_word_service() const {
+  return parts_.decoder.get();
+}
+
 bool AndroidDecoderWrapper::TakeContext(Edit* edit, int* error) {
   NoteIfPrivate();
   if (!parts_.context_store->GetInputContextForOperation(edit->operation, edit->request_metadata,

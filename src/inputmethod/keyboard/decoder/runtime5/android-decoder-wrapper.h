@@ -45,6 +45,9 @@ class VoiceTransformer;
 namespace adaptation {
 class AdaptationLearnerInterface;
 }
+namespace bad_word {
+class BadWordServiceInterface;
+}
 
 // One decoder session: answers every request of the host.
 //
@@ -82,6 +85,9 @@ class AndroidDecoderWrapper {
 
   explicit AndroidDecoderWrapper(Parts parts);
   ~AndroidDecoderWrapper();
+
+  // Says what this session takes for offensive; lives as long as it.
+  bad_word::BadWordServiceInterface* bad_word_service() const;
 
   // Settings
   void SetDefaultKeyboardLayout();

@@ -1,6 +1,10 @@
 #ifndef INPUTMETHOD_KEYBOARD_DECODER_RUNTIME5_DECODER_ASSEMBLY_H_
 #define INPUTMETHOD_KEYBOARD_DECODER_RUNTIME5_DECODER_ASSEMBLY_H_
 
+#include <memory>
+
+#include "inputmethod/keyboard/decoder/runtime5/android-decoder-wrapper.h"
+
 namespace keyboard {
 namespace decoder {
 
@@ -10,6 +14,11 @@ class KeyboardDecoderParams;
 namespace bad_word {
 class BadWordServiceDelegator;
 }
+
+// Builds a decoder session. What `parts` holds already, of the first half of its members, is taken
+// as it is. Null without a usable language.
+std::unique_ptr<AndroidDecoderWrapper> AssembleDecoderPipeline(
+    const KeyboardDecoderParams& params, AndroidDecoderWrapper::Parts parts = {});
 
 // Builds a decoder session and makes it the current one of `decoders`; questions for bad words go
 // to it, too. Without a usable language there is an error in the log, and the old session stays.

@@ -1,0 +1,282 @@
+#include "inputmethod/keyboard/decoder/runtime5/decoders.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <functional>
+#include <map>
+#include <memory>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "absl/strings/str_join.h"
+#include "absl/strings/str_split.h"
+#include "inputmethod/keyboard/decoder/bad_word/bad-word-service.h"
+#include "inputmethod/keyboard/decoder/fst/proto/fst-model-params.pb.h"
+#include "inputmethod/keyboard/decoder/inputcontext/ic-utils.h"
+#include "inputmethod/keyboard/decoder/runtime5/decoder-assembly.h"
+#include "testing/files.h"
+#include "testing/keyboard-client.h"
+#include "testing/keyboard-model.h"
+
+namespace keyboard {
+namespace decoder {
+namespace {
+
+using fixtures::KeyboardClient;
+using testing::ElementsAre;
+using testing::IsEmpty;
+using testing::Not;
+
+fst::FstModelParams ModelParams() {
+  fst::FstModelParams params = fixtures::SmallModelParams();
+  params.mutable_bikey_model_params()->set_lattice_literals_start_penalty(8);
+  return params;
+}
+
+// A keyboard with a session of its own. Models are written once for all tests.
+class DecodersTest : public testing::Test {
+ protected:
+  struct Model {
+    std::string language = "en";
+    std::vector<fixtures::WordCount> words = fixtures::SmallWordCounts();
+    std::vector<fixtures::PairCount> pairs = fixtures::SmallPairCounts();
+    fst::FstModelParams params = ModelParams();
+  };
+
+  void Open(const std::vector<Model>& models) {
+    std::vector<std::string> languages;
+    for (const Model& model : models) languages.push_back(model.language);
+    CreateDecoderSession(fixtures::SessionParams(languages), &decoders_, &bad_words_);
+    client_ = std::make_unique<KeyboardClient>(&decoders_);
+    for (const Model& model : models) {
+      directories_.push_back(std::make_unique<fixtures::TemporaryDirectory>());
+      const std::string& path = directories_.back()->path();
+      ASSERT_TRUE(fixtures::WriteKeyboardModel(
+          fixtures::BuildKeyboardModel(model.words, model.pairs,
+                                       {/*literals=*/false, /*user_words=*/true}),
+          model.params, path));
+      ASSERT_TRUE(client_->LoadModel(model.language, path));
+    }
+    client_->OpenField();
+  }
+
+  // Types into a new text field. Words between braces are gestures, "<" is a backspace.
+  std::string Type(std::string_view line) {
+    client_->OpenField();
+    for (size_t i = 0; i < line.size(); ++i) {
+      if (line[i] == '{') {
+        const size_t end = line.find('}', i);
+        client_->Gesture(line.substr(i + 1, end - i - 1));
+        i = end;
+      } else if (line[i] == '<') {
+        client_->Backspace();
+      } else {
+        client_->Type(line.substr(i, 1));
+      }
+      EXPECT_TRUE(client_->Agrees()) << line << " after " << line.substr(0, i + 1);
+    }
+    return client_->text();
+  }
+
+  std::string SpanSources() const {
+    const InputContext context = client_->context();
+    return absl::StrJoin(context.spans(), " ", [](std::string* out, const TextSpan& span) {
+      out->append(SpanSourceName(span.source()));
+    });
+  }
+
+  std::vector<std::unique_ptr<fixtures::TemporaryDirectory>> directories_;
+  Decoders decoders_;
+  bad_word::BadWordServiceDelegator bad_words_;
+  std::unique_ptr<KeyboardClient> client_;
+};
+
+TEST_F(DecodersTest, TypesWords) {
+  Open({Model()});
+  const struct {
+    std::string_view typed, text;
+    std::string_view first_suggestion = "";
+  } kCases[] = {
+      {"gello ", "hello ", "world"},
+      {"hello wrold ", "hello world "},
+      {"gooe n ", "good n "},  // a word of one tap
+      {"hwo a ", "how a "},
+      {"gold night ", "gold night "},
+      {"hel ", "hello "},
+      {"gello <", "gello"},
+      {"{hello}", "hello"},
+      {"{hello}{world}", "hello world"},
+      {"hello{world}", "hello world"},
+  };
+  for (const auto& c : kCases) {
+    EXPECT_EQ(Type(c.typed), c.text) << c.typed;
+    if (!c.first_suggestion.empty()) {
+      ASSERT_THAT(client_->suggestions(), Not(IsEmpty())) << c.typed;
+      EXPECT_EQ(client_->suggestions()[0], c.first_suggestion) << c.typed;
+    }
+  }
+  EXPECT_EQ(SpanSources(), "TAP AUTO_GENERATED GESTURE");
+}
+
+TEST_F(DecodersTest, ALineInTwoLanguagesKeepsItsWords) {
+  Model german;
+  german.language = "de";
+  german.words = {{"die", 100},  {"ich", 60},  {"gut", 30},   {"gute", 25},
+                  {"hallo", 20}, {"welt", 18}, {"nacht", 15}, {"morgen", 15},
+                  {"wie", 14},   {"wort", 10}, {"held", 5}};
+  german.pairs = {
+      {"<S>", "hallo", 10}, {"<S>", "gute", 12}, {"hallo", "welt", 12}, {"gute", "nacht", 8}};
+  Open({Model(), german});
+  EXPECT_EQ(Type("hallo welt good night "), "hallo welt good night ");
+  std::vector<int> languages;
+  const InputContext context = client_->context();
+  for (const TextSpan& span : context.spans()) {
+    if (!span.is_separator() && !span.text().empty()) languages.push_back(span.locale_id());
+  }
+  EXPECT_THAT(languages, ElementsAre(2, 2, 1, 1));
+
+  const struct {
+    std::string_view typed, next;
+  } kCases[] = {{"hallo ", "welt"}, {"hallo welt ", "die"}, {"good ", "morning"}};
+  for (const auto& c : kCases) {
+    Type(c.typed);
+    ASSERT_THAT(client_->suggestions(), Not(IsEmpty())) << c.typed;
+    EXPECT_EQ(client_->suggestions()[0], c.next) << c.typed;
+  }
+}
+
+TEST_F(DecodersTest, JoinsWordsThatBelongTogether) {
+  Model model;
+  model.words = {{"keyboard", 200}, {"is", 300},   {"the", 500}, {"keys", 20},
+                 {"boat", 10},      {"this", 100}, {"here", 80}, {"king", 10}};
+  model.pairs = {
+      {"<S>", "the", 50}, {"the", "keyboard", 100}, {"keyboard", "is", 100}, {"is", "here", 50}};
+  model.params.mutable_bikey_model_params()->set_separator_cost(5);
+  model.params.mutable_autocorrection_criteria()->set_min_score_gap_type_13(50);
+  Open({model});
+  EXPECT_EQ(Type("this is key board "), "this is keyboard ");
+  EXPECT_EQ(Type("this is key board <"), "this is key board");
+  Type("this is key board");
+  EXPECT_THAT(client_->suggestions(), testing::Contains("keyboard"));
+  EXPECT_THAT(client_->suggestions(), Not(testing::Contains("is")));
+}
+
+TEST_F(DecodersTest, WithoutAModelLettersAppear) {
+  CreateDecoderSession(fixtures::SessionParams({"en", "de"}), &decoders_, &bad_words_);
+  client_ = std::make_unique<KeyboardClient>(&decoders_);
+  EXPECT_FALSE(client_->LoadModel("en", "/nowhere"));
+  EXPECT_EQ(Type("hello world <"), "hello world");
+}
+
+TEST_F(DecodersTest, AModelThatCannotBeLoadedLeavesTheOthersAlone) {
+  Open({Model()});
+  EXPECT_FALSE(client_->LoadModel("de", "/nowhere"));
+  EXPECT_EQ(Type("gello wrold "), "hello world ");
+}
+
+// The client goes on as if nothing had happened.
+TEST_F(DecodersTest, WrongRequestsDoNoHarm) {
+  Open({Model()});
+  const auto key_press = [&](int num_touches) {
+    KeyPressRequest request;
+    *request.mutable_request_metadata() = client_->NextRequest();
+    for (int i = 0; i < num_touches; ++i) {
+      request.mutable_touch_data()->add_touch_points()->set_tapped_code('x');
+    }
+    return request;
+  };
+  const struct {
+    std::string_view name;
+    std::function<ClientDiff()> send;
+  } kCases[] = {
+      {"no touch point", [&] { return decoders_.OnKeyPress(key_press(0)).client_diff(); }},
+      {"two touch points", [&] { return decoders_.OnKeyPress(key_press(2)).client_diff(); }},
+      {"stale",
+       [&] {
+         KeyPressRequest request = key_press(1);
+         request.mutable_request_metadata()->set_input_context_timestamp(0);
+         return decoders_.OnKeyPress(request).client_diff();
+       }},
+      {"an unknown candidate",
+       [&] {
+         SuggestionPressRequest request;
+         *request.mutable_request_metadata() = client_->NextRequest();
+         request.set_action(SuggestionPressRequest::SELECT);
+         request.set_candidate_id(12345);
+         return decoders_.OnSuggestionPress(request).client_diff();
+       }},
+      {"an unknown candidate to forget",
+       [&] {
+         SuggestionPressRequest request;
+         *request.mutable_request_metadata() = client_->NextRequest();
+         request.set_action(SuggestionPressRequest::FORGET);
+         return decoders_.OnSuggestionPress(request).client_diff();
+       }},
+      {"a text that is no UTF-8",
+       [&] {
+         ScrubDeleteRequest request;
+         *request.mutable_request_metadata() = client_->NextRequest();
+         request.set_text("far too much text to be there \xff");
+         const ScrubDeleteResponse response = decoders_.OnScrubDelete(request);
+         EXPECT_EQ(response.input_context_error(), 1);
+         return response.client_diff();
+       }},
+      {"a dictated text that is no message",
+       [&] {
+         VoiceTranscriptionRequest request;
+         *request.mutable_request_metadata() = client_->NextRequest();
+         request.mutable_data()->set_streaming_context("\xff");
+         return decoders_.OnVoiceTranscription(request).client_diff();
+       }},
+      {"a reply that never arrived",
+       [&] {
+         decoders_.OnKeyPress(key_press(1));
+         return ClientDiff();
+       }},
+  };
+  for (const auto& c : kCases) {
+    Type("hel");
+    client_->Apply(c.send());
+    client_->Type("lo ");
+    EXPECT_EQ(client_->text(), "hello ") << c.name;
+    EXPECT_TRUE(client_->Agrees()) << c.name;
+  }
+
+  KeyboardDecoderRequest no_points;
+  *no_points.mutable_request_metadata() = client_->NextRequest();
+  no_points.mutable_touch_data()->set_is_gesture(true);
+  client_->Apply(decoders_.Decode(no_points).client_diff());
+  EXPECT_TRUE(client_->Agrees());
+}
+
+TEST_F(DecodersTest, WithoutASessionEveryAnswerIsEmpty) {
+  EXPECT_FALSE(decoders_.LoadLanguageModel({}));
+  EXPECT_FALSE(decoders_.LoadDynamicLanguageModel({}));
+  EXPECT_FALSE(decoders_.FlushPersonalizedDataToDisk());
+  EXPECT_FALSE(decoders_.SetHalvorenClient(nullptr));
+  decoders_.SetRuntimeParams({});
+  decoders_.FinishSession();
+  EXPECT_EQ(decoders_.GetKeyboardLayout().ByteSizeLong(), 0);
+  EXPECT_EQ(decoders_.ParseInputContext({}).ByteSizeLong(), 0);
+  EXPECT_EQ(decoders_.OnKeyPress({}).ByteSizeLong(), 0);
+  EXPECT_EQ(decoders_.Decode({}).ByteSizeLong(), 0);
+  EXPECT_EQ(decoders_.GetInputContext({}).ByteSizeLong(), 0);
+  EXPECT_EQ(decoders_.GetPredictionContext().ByteSizeLong(), 0);
+  EXPECT_EQ(decoders_.GetTrainingContext().ByteSizeLong(), 0);
+  EXPECT_EQ(decoders_.GetSuggestionMode(), SUGGESTION_MODE_0);
+  EXPECT_THAT(decoders_.GetLanguageModelsContainingTerms("a"), IsEmpty());
+
+  // Nor is there one without a language, or with one that has no name.
+  CreateDecoderSession({}, &decoders_, &bad_words_);
+  KeyboardDecoderParams params = fixtures::SessionParams({"en", "de"});
+  params.mutable_language_params(1)->clear_language_code();
+  CreateDecoderSession(params, &decoders_, &bad_words_);
+  EXPECT_EQ(decoders_.GetDebugState().ByteSizeLong(), 0);
+  EXPECT_FALSE(bad_words_.IsBadPhrase("word", false));
+}
+
+}  // namespace
+}  // namespace decoder
+}  // namespace keyboard

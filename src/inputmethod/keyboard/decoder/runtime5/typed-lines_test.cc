@@ -1,0 +1,150 @@
+// Whole lines typed as people type them.
+
+#include "testing/typing.h"
+
+#include <gtest/gtest.h>
+
+#include <fstream>
+#include <memory>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "absl/strings/match.h"
+#include "absl/strings/str_cat.h"
+#include "absl/strings/str_join.h"
+#include "absl/strings/str_split.h"
+#include "inputmethod/keyboard/decoder/bad_word/bad-word-service.h"
+#include "inputmethod/keyboard/decoder/base/keyboard-layout.h"
+#include "inputmethod/keyboard/decoder/fst/proto/fst-model-params.pb.h"
+#include "inputmethod/keyboard/decoder/runtime5/decoder-assembly.h"
+#include "inputmethod/keyboard/decoder/runtime5/decoders.h"
+#include "testing/files.h"
+#include "testing/keyboard-client.h"
+#include "testing/keyboard-model.h"
+
+namespace keyboard {
+namespace decoder {
+namespace {
+
+constexpr const char* kLines[] = {
+    "see you tomorrow at the office",
+    "thank you so much for the help",
+    "i will be there in a few minutes",
+    "can you call me when you get home",
+    "what are you doing this weekend",
+    "i do not know what to say about it",
+    "the weather is very nice today",
+    "we should meet for lunch next week",
+    "please send me the address of the place",
+    "good morning how are you today",
+    "i have to go to work now",
+    "do you want to come with us tonight",
+    "that sounds like a good idea to me",
+    "i think we need more time for this",
+    "let me know when you are ready to go",
+    "he said that he would be late again",
+    "she is going to the store right now",
+    "it was great to see you last night",
+    "my phone is almost out of power",
+    "could you please tell me what happened",
+};
+
+std::vector<std::vector<std::string>> ReadTable(const std::string& name) {
+  std::ifstream file(absl::StrCat(TEST_DATA, "/../../examples/data/", name));
+  std::vector<std::vector<std::string>> rows;
+  for (std::string line; std::getline(file, line);) rows.push_back(absl::StrSplit(line, '\t'));
+  return rows;
+}
+
+// Taps that miss the centres of their keys by a normal deviation, given in keys. The space bar is
+// always hit.
+TouchData TapsWithSlips(const std::string& text, float deviation) {
+  const KeyboardLayout layout = fixtures::QwertyLayout();
+  TouchData touches = SynthesizeNoisyTouchData(
+      text, deviation, deviation * layout.key_height() / layout.key_width(), layout);
+  for (size_t i = 0; i < text.size(); ++i) {
+    if (text[i] == ' ') *touches.mutable_touch_points(i) = fixtures::Taps(" ").touch_points(0);
+  }
+  return touches;
+}
+
+// A session with the model of the demo.
+class TypedLinesTest : public testing::Test {
+ protected:
+  TypedLinesTest() {
+    std::vector<fixtures::WordCount> words;
+    for (const auto& row : ReadTable("words.tsv")) words.push_back({row[0], std::stod(row[1])});
+    std::vector<fixtures::PairCount> pairs;
+    for (const auto& row : ReadTable("pairs.tsv")) {
+      pairs.push_back({row[0], row[1], std::stod(row[2])});
+    }
+    fst::FstModelParams params = fixtures::LargeModelParams();
+    params.mutable_bikey_model_params()->set_lattice_literals_start_penalty(14);
+    fixtures::WriteKeyboardModel(
+        fixtures::BuildKeyboardModel(words, pairs, {/*literals=*/false, /*user_words=*/true}),
+        params, directory_.path());
+    CreateDecoderSession(fixtures::SessionParams({"en"}), &decoders_, &bad_words_);
+    client_ = std::make_unique<fixtures::KeyboardClient>(&decoders_);
+    EXPECT_TRUE(client_->LoadModel("en", directory_.path()));
+  }
+
+  // Asks for suggestions after each key, or only at both ends of a space.
+  std::string Type(const TouchData& touches, bool often = true) {
+    client_->OpenField();
+    client_->set_suggests(often);
+    for (const TouchPoint& touch : touches.touch_points()) {
+      const bool is_space = touch.tapped_code() == ' ';
+      if (is_space && !often) client_->Suggest();
+      client_->Press(touch);
+      if (is_space && !often) client_->Suggest();
+    }
+    EXPECT_TRUE(client_->Agrees());
+    return client_->text();
+  }
+
+  fixtures::TemporaryDirectory directory_;
+  Decoders decoders_;
+  bad_word::BadWordServiceDelegator bad_words_;
+  std::unique_ptr<fixtures::KeyboardClient> client_;
+};
+
+TEST_F(TypedLinesTest, CorrectsSlips) {
+  int words = 0;
+  int typed_right = 0;
+  int right = 0;
+  std::string wrong_lines;
+  for (const std::string line : kLines) {
+    const TouchData touches = TapsWithSlips(line + " ", 0.3);
+    std::string typed;
+    for (const TouchPoint& touch : touches.touch_points()) typed += touch.tapped_code();
+    const std::vector<std::string> wanted = absl::StrSplit(line, ' ');
+    const std::vector<std::string> keys = absl::StrSplit(typed, ' ');
+    const std::string text = Type(touches);
+    const std::vector<std::string> got = absl::StrSplit(text, ' ');
+    // Nothing is lost, nothing glued together.
+    ASSERT_EQ(got.size(), wanted.size() + 1) << typed << "became " << text;
+    for (size_t i = 0; i < wanted.size(); ++i) {
+      ++words;
+      typed_right += keys[i] == wanted[i];
+      right += absl::EqualsIgnoreCase(got[i], wanted[i]);  // the model has "I"
+    }
+    if (text != line + " ") absl::StrAppend(&wrong_lines, typed, "became ", text, "\n");
+  }
+  EXPECT_LT(typed_right, 0.75 * words);
+  EXPECT_GE(right, 0.95 * words) << wrong_lines;
+}
+
+// Between two keys the decoder keeps much: any mistake in it shows here.
+TEST_F(TypedLinesTest, SuggestionsOnTheWayChangeNothing) {
+  for (const float deviation : {0.25, 0.4}) {
+    for (const std::string line : kLines) {
+      const TouchData touches = TapsWithSlips(line + " ", deviation);
+      ASSERT_EQ(Type(touches), Type(touches, /*often=*/false)) << line;
+    }
+  }
+}
+
+}  // namespace
+}  // namespace decoder
+}  // namespace keyboard
