@@ -71,9 +71,9 @@ Clearings* GetClearings() {
 
 }  // namespace
 
-std::unique_ptr<DynamicLm::Stores> DynamicLm::MakeStores(uint32_t version_code) {
+std::unique_ptr<DynamicLm::Stores> DynamicLm::MakeStores(uint32_t) {
   auto stores = std::make_unique<Stores>();
-  stores->version_code = version_code;
+  stores->version_code = kMutable;
   stores->lexicon = std::make_unique<MutableLexicon>();
   stores->lm = std::make_unique<MutableLm>();
   return stores;
@@ -156,6 +156,19 @@ DynamicLm::LoadResult DynamicLm::Load() {
   Install(std::move(stores));
   clearings_seen_ = NumClearings();
   return LoadResult::kLoaded;
+}
+
+std::unique_ptr<DynamicLm> DynamicLm::Open(const LanguageModelDescriptor& descriptor,
+                                           const Options& options, bool create_if_missing) {
+  if (descriptor.file_path().empty()) {
+    LOG(ERROR) << "A dynamic lm needs a file path.";
+    return nullptr;
+  }
+  auto model = std::make_unique<DynamicLm>(descriptor, options);
+  const LoadResult result = model->Load();
+  const bool may_create = result == LoadResult::kMissing || result == LoadResult::kRefused;
+  const bool is_open = result == LoadResult::kLoaded || (create_if_missing && may_create);
+  return is_open ? std::move(model) : nullptr;
 }
 
 uint64_t DynamicLm::NumClearings() const { return GetClearings()->Count(descriptor_.file_path()); }

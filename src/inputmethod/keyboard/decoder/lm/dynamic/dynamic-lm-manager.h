@@ -2,6 +2,7 @@
 #define INPUTMETHOD_KEYBOARD_DECODER_LM_DYNAMIC_DYNAMIC_LM_MANAGER_H_
 
 #include <cstdint>
+#include <functional>
 #include <map>
 #include <memory>
 #include <string>
@@ -40,30 +41,32 @@ class DynamicLmManager {
     uint32_t time = 0;               // seconds since the epoch
     bool out_of_vocabulary = false;  // for the metrics: the main model doesn't know the word
   };
-  // Counts a word after a context. True when the word came into the model or went out of it.
+  // Counts a word after a context. True when the word was new to the model, or is not in it any
+  // more.
   bool IncrementNgram(std::string_view path, std::string_view term, std::string_view context,
                       const Increment& increment);
   // False for an unknown word or model.
   bool RemoveTerm(std::string_view path, std::string_view term);
 
-  int32_t GetTermCount(std::string_view path, std::string_view term, std::string_view context);
-  std::vector<std::string> GetLmsContainingTerm(std::string_view term);
-  bool ContainsTerm(std::string_view term);
-  bool ContainsTerm(std::string_view term, LanguageModelDescriptor::LanguageModelType type);
+  int32_t GetTermCount(std::string_view path, std::string_view term,
+                       std::string_view context) const;
+  std::vector<std::string> GetLmsContainingTerm(std::string_view term) const;
+  bool ContainsTerm(std::string_view term) const;
+  bool ContainsTerm(std::string_view term, LanguageModelDescriptor::LanguageModelType type) const;
 
   // All models, in the order of their paths. They last while nothing is loaded or unloaded, and the
   // caller keeps everybody out who would change them.
-  std::vector<DynamicLm*> GetAllLms();
+  std::vector<DynamicLm*> GetAllLms() const;
 
   // The names for a log line.
   static std::string DescribeLms(absl::Span<const std::string> names);
 
  private:
-  DynamicLm* Find(std::string_view path);
+  DynamicLm* Find(std::string_view path) const;  // expects the lock
 
-  const android::AndroidDecoderParams params_;
-  const int32_t max_ngram_order_;
-  Mutex mutex_;  // comes before the locks of files
+  const android::DynamicLmParams params_;
+  const DynamicLm::Options options_;
+  mutable Mutex mutex_;  // comes before the locks of files
   std::map<std::string, std::unique_ptr<DynamicLm>, std::less<>> lms_;
 };
 

@@ -43,12 +43,13 @@ class DynamicLmWrapper {
   void UpdateTwiddler(const UpdateTwiddlerRequest& request);
 
  private:
-  // These expect the lock to be held.
-  DynamicLm* Find(const LanguageModelDescriptor& descriptor);
-  bool OpenLocked(const LanguageModelDescriptor& descriptor);
-  bool FlushLocked(const LanguageModelDescriptor& descriptor);
+  // These expect the lock to be held. The second one leaves a line in the log when there is none.
+  DynamicLm* FindOpen(const LanguageModelDescriptor& descriptor) const;
+  DynamicLm* Find(const LanguageModelDescriptor& descriptor) const;
+  DynamicLm* FindOrOpen(const LanguageModelDescriptor& descriptor);
 
   const android::DynamicLmParams params_;
+  const DynamicLm::Options options_;
   Mutex mutex_;  // comes before the locks of files and of the twiddler state
   std::map<std::string, std::unique_ptr<DynamicLm>> lms_;
 };

@@ -6,6 +6,7 @@
 
 #include "absl/strings/str_join.h"
 #include "absl/strings/str_split.h"
+#include "base/logging.h"
 #include "base/strings.h"
 #include "inputmethod/keyboard/decoder/metrics/metrics-manager.h"
 #include "inputmethod/keyboard/decoder/proto/metrics.pb.h"
@@ -53,6 +54,10 @@ void DynamicLm::Install(std::unique_ptr<Stores> stores) {
 }
 
 void DynamicLm::SetMinDenominators(int32_t unigram, int32_t ngram) {
+  if (unigram < 1 || ngram < 1) {
+    LOG(ERROR) << "Invalid minimum denominators: " << unigram << ", " << ngram;
+    return;
+  }
   lm().SetUnigramMinDenominator(unigram);
   lm().SetNgramMinDenominator(ngram);
   unigram_min_denominator_ = unigram;

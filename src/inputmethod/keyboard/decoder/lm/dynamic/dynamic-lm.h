@@ -32,15 +32,20 @@ class DynamicLm {
  public:
   struct Options {
     int32_t max_ngram_order = 3;  // 1 to 10
-    float prefix_logp = -10;      // of every word as the lexicon alone sees it
     int32_t max_terms = 13000;    // from then on only known words are counted
   };
 
   // Empty. The descriptor's path is where a damaged model is read from again.
   DynamicLm(const LanguageModelDescriptor& descriptor, const Options& options);
-  virtual ~DynamicLm();
+  ~DynamicLm();
   DynamicLm(const DynamicLm&) = delete;
   DynamicLm& operator=(const DynamicLm&) = delete;
+
+  // The model at the descriptor's path. When there is no file, or one that holds no model, an empty
+  // one or null. Null in any case without a path, and for a file that cannot be read just now, for
+  // an empty model would be written over it.
+  static std::unique_ptr<DynamicLm> Open(const LanguageModelDescriptor& descriptor,
+                                         const Options& options, bool create_if_missing);
 
   const LanguageModelDescriptor& descriptor() const { return descriptor_; }
   int32_t max_ngram_order() const { return options_.max_ngram_order; }
@@ -83,7 +88,7 @@ class DynamicLm {
   float GetLogProb(absl::Span<const int32_t> term_ids, int32_t* matched_order);
 
   // Counts are divided by at least these, so that the first words typed are not taken for certain:
-  // 10000 and 100 until set. Both have to be positive.
+  // 10000 and 100 until set. Values below 1 change nothing but the log.
   void SetMinDenominators(int32_t unigram, int32_t ngram);
 
   // What is stored
@@ -126,8 +131,7 @@ class DynamicLm {
   // Empties the model and its file. Every other copy of the model in the process empties itself
   // before it next changes or writes.
   void Clear();
-
- protected:
+  // Empties the model only.
   void Reset();
 
  private:

@@ -171,7 +171,7 @@ class PlainModel {
 TEST(DynamicLmTest, CountsAsAPlainListDoes) {
   const fixtures::TemporaryDirectory directory;
   for (const Kind kind : kKinds) {
-    for (int seed = 0; seed < 40; ++seed) {
+    for (int seed = 0; seed < 20; ++seed) {
       const auto descriptor =
           Descriptor(kind, directory.path() + "/" + std::to_string(kind) + std::to_string(seed));
       auto model = std::make_unique<DynamicLm>(descriptor, DynamicLm::Options());

@@ -9,7 +9,6 @@
 
 #include "base/mutex.h"
 #include "base/strings.h"
-#include "inputmethod/keyboard/decoder/lm/dynamic/twiddler-tokenizer.h"
 
 namespace keyboard::decoder {
 
@@ -46,7 +45,6 @@ class TwiddlerState {
   std::vector<Completion> GetCompletions(std::string_view context) const;
 
  private:
-  const twiddler::TwiddlerTokenizer tokenizer_;
   mutable Mutex mutex_;
   StringMap<Candidate> candidates_;
 };

@@ -1,0 +1,211 @@
+#include "inputmethod/keyboard/decoder/lm/dynamic/dynamic-lm-wrapper.h"
+
+#include <algorithm>
+#include <string_view>
+#include <utility>
+#include <vector>
+
+#include "absl/strings/str_cat.h"
+#include "base/logging.h"
+#include "i18n/utf8/unicode_property.h"
+#include "inputmethod/keyboard/decoder/lm/dynamic/twiddler-dynamic-lm.h"
+#include "inputmethod/keyboard/decoder/lm/dynamic/twiddler-state.h"
+#include "inputmethod/keyboard/decoder/metrics/metrics-manager.h"
+#include "inputmethod/keyboard/decoder/proto/metrics.pb.h"
+#include "inputmethod/keyboard/lm/base/text-helpers.h"
+
+namespace keyboard::decoder::lm {
+namespace {
+
+using metrics::MetricsManager;
+
+// Hands out a term with its context: whole, or word after word when there are Chinese letters in
+// it.
+template <typename Visitor>
+void ForEachWord(const Ngram& ngram, const Visitor& visit) {
+  const std::string& term = ngram.word();
+  if (ChineseLetterProperty().SpanNot(term) == term.size()) {
+    visit(term, ngram.context());
+    return;
+  }
+  std::string context = ngram.context();
+  for (const std::string& word : keyboard::lm::SplitWords(term, /*split_chinese=*/false)) {
+    visit(word, context);
+    absl::StrAppend(&context, " ", word);
+  }
+}
+
+void AddNgrams(const std::vector<DynamicLm::NgramInfo>& ngrams,
+               google::protobuf::RepeatedPtrField<Ngram>* messages) {
+  for (const DynamicLm::NgramInfo& ngram : ngrams) {
+    Ngram* const message = messages->Add();
+    const size_t space = ngram.text.rfind(' ');
+    message->set_word(ngram.text.substr(space == std::string::npos ? 0 : space + 1));
+    if (space != std::string::npos) message->set_context(ngram.text.substr(0, space));
+    message->set_count(ngram.count);
+    message->set_time(ngram.time);
+  }
+}
+
+}  // namespace
+
+DynamicLmWrapper::DynamicLmWrapper() : options_{params_.max_ngram_order(), params_.max_size()} {}
+
+DynamicLmWrapper::~DynamicLmWrapper() = default;
+
+DynamicLm* DynamicLmWrapper::FindOpen(const LanguageModelDescriptor& descriptor) const {
+  const auto model = lms_.find(descriptor.file_path());
+  return model == lms_.end() ? nullptr : model->second.get();
+}
+
+DynamicLm* DynamicLmWrapper::Find(const LanguageModelDescriptor& descriptor) const {
+  DynamicLm* const model = FindOpen(descriptor);
+  if (model == nullptr) LOG(ERROR) << "Can't find dynamic lm for " << descriptor.file_path();
+  return model;
+}
+
+DynamicLm* DynamicLmWrapper::FindOrOpen(const LanguageModelDescriptor& descriptor) {
+  if (DynamicLm* const model = FindOpen(descriptor)) return model;
+  auto model = DynamicLm::Open(descriptor, options_, /*create_if_missing=*/true);
+  if (model == nullptr) return nullptr;
+  return (lms_[descriptor.file_path()] = std::move(model)).get();
+}
+
+bool DynamicLmWrapper::Open(const LanguageModelDescriptor& descriptor) {
+  MutexLock lock(&mutex_);
+  return FindOrOpen(descriptor) != nullptr;
+}
+
+void DynamicLmWrapper::Close(const LanguageModelDescriptor& descriptor) {
+  MutexLock lock(&mutex_);
+  lms_.erase(descriptor.file_path());
+}
+
+bool DynamicLmWrapper::Flush(const LanguageModelDescriptor& descriptor) {
+  MutexLock lock(&mutex_);
+  DynamicLm* const model = Find(descriptor);
+  return model != nullptr && model->Save();
+}
+
+void DynamicLmWrapper::Clear(const LanguageModelDescriptor& descriptor) {
+  if (descriptor.file_path().empty()) {
+    LOG(ERROR) << "A dynamic lm needs a file path.";
+    return;
+  }
+  MutexLock lock(&mutex_);
+  auto& model = lms_[descriptor.file_path()];
+  model = std::make_unique<DynamicLm>(descriptor, options_);
+  model->Clear();
+}
+
+DynamicLmGetNgramResponse DynamicLmWrapper::GetNgram(const DynamicLmGetNgramRequest& request) {
+  ReaderMutexLock lock(&mutex_);
+  DynamicLmGetNgramResponse response;
+  const DynamicLm* const model = Find(request.descriptor());
+  if (model == nullptr) return response;
+  if (request.list_word().empty()) {
+    Ngram* const ngram = response.add_ngrams();
+    ngram->set_word(request.word());
+    ngram->set_context(request.context());
+    ngram->set_count(model->GetNgramCount(request.word(), request.context()));
+  } else {
+    AddNgrams(model->GetNgramsOfTerm(request.list_word(), /*since=*/0), response.mutable_ngrams());
+  }
+  return response;
+}
+
+void DynamicLmWrapper::SetNgram(const DynamicLmSetNgramRequest& request) {
+  MutexLock lock(&mutex_);
+  DynamicLm* const model = Find(request.descriptor());
+  if (model == nullptr) return;
+  const Ngram& ngram = request.ngram();
+  ForEachWord(ngram, [&](std::string_view word, std::string_view context) {
+    model->SetNgram(word, context, ngram.count(), static_cast<uint32_t>(ngram.time()));
+  });
+}
+
+DynamicLmIncrementNgramResponse DynamicLmWrapper::IncrementNgram(
+    const DynamicLmIncrementNgramRequest& request) {
+  MutexLock lock(&mutex_);
+  DynamicLmIncrementNgramResponse response;
+  DynamicLm* const model = Find(request.descriptor());
+  if (model == nullptr) return response;
+  const Ngram& ngram = request.ngram();
+  const DynamicLm::Increment increment{request.delta(), request.max_count(),
+                                       static_cast<uint32_t>(ngram.time())};
+  ForEachWord(ngram, [&](std::string_view word, std::string_view context) {
+    response.set_count(model->IncrementNgram(word, context, increment));
+  });
+  return response;
+}
+
+void DynamicLmWrapper::Prune(const DynamicLmPruneRequest& request) {
+  MutexLock lock(&mutex_);
+  DynamicLm* const model = FindOpen(request.descriptor());
+  if (model == nullptr) {
+    LOG(ERROR) << "No dynamic lm to prune for " << request.descriptor().file_path();
+    return;
+  }
+  MetricsManager* const manager = MetricsManager::GetInstance();
+  manager->RecordLongHistogram(metrics::DYNAMIC_LM_USER_HISTORY_PRE_PRUNE_UNIGRAM_COUNT,
+                               model->NumTerms());
+  if (request.cutoff_time() > 0) {
+    model->PruneNgramsOlderThan(static_cast<uint32_t>(request.cutoff_time()));
+  }
+  if (request.min_count() > 0) model->PruneNgramsBelowCount(request.min_count());
+  if (request.prune_lexicon() && model->NumTerms() >= params_.prune_trigger_size()) {
+    model->PruneLexicon(params_.prune_target_size(), request.prune_by_age());
+  }
+  manager->RecordLongHistogram(metrics::DYNAMIC_LM_USER_HISTORY_POST_PRUNE_UNIGRAM_COUNT,
+                               model->NumTerms());
+}
+
+DynamicLmIterateResponse DynamicLmWrapper::Iterate(const DynamicLmIterateRequest& request) {
+  ReaderMutexLock lock(&mutex_);
+  DynamicLmIterateResponse response;
+  response.set_next_word("");
+  const DynamicLm* const model = FindOpen(request.descriptor());
+  if (model == nullptr) return response;
+  const auto since = static_cast<uint32_t>(request.min_time());
+  response.set_next_word(model->NextTerm(request.word(), since));
+  AddNgrams(model->GetNgramsOfTerm(response.next_word(), since), response.mutable_ngrams());
+  return response;
+}
+
+DynamicLmStats DynamicLmWrapper::GetStats(const LanguageModelDescriptor& descriptor) {
+  ReaderMutexLock lock(&mutex_);
+  DynamicLmStats stats;
+  const DynamicLm* const model = FindOpen(descriptor);
+  if (model == nullptr) return stats;
+  stats.set_word_count(model->NumTerms());
+  stats.set_ngram_count(model->NumNgrams());
+  stats.set_total_count(model->TotalUnigramCount());
+  stats.set_lexicon_prune_count(model->GetPruneCount());
+  stats.set_first_age_prune_time(model->GetStartTime());
+  const auto [oldest, newest] = model->GetTimestampRange();
+  stats.set_oldest_time(oldest);
+  stats.set_newest_time(newest);
+  return stats;
+}
+
+void DynamicLmWrapper::UpdateTwiddler(const UpdateTwiddlerRequest& request) {
+  const LanguageModelDescriptor& descriptor = request.descriptor();
+  if (descriptor.type() != LanguageModelDescriptor::APP_INDEXING) {
+    LOG(ERROR) << "Twiddler update request on non-Twiddler descriptor " << descriptor.file_path();
+    return;
+  }
+  MutexLock lock(&mutex_);
+  DynamicLm* const model = FindOrOpen(descriptor);
+  if (model == nullptr) {
+    LOG(WARNING) << "Unable to open dynamic LM for descriptor type:" << descriptor.type();
+    return;
+  }
+  TwiddlerState* const state = GetGlobalTwiddlerState();
+  lm::UpdateTwiddler(request.candidates(), request.append(), request.time(), model, state);
+  PruneTwiddler(request.cutoff_time(), params_.prune_trigger_size(), params_.prune_target_size(),
+                model, state);
+  model->Save();
+  lms_.erase(descriptor.file_path());
+}
+
+}  // namespace keyboard::decoder::lm

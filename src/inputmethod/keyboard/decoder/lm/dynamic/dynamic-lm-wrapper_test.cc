@@ -1,0 +1,146 @@
+#include "inputmethod/keyboard/decoder/lm/dynamic/dynamic-lm-wrapper.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <string>
+#include <vector>
+
+#include "absl/strings/str_cat.h"
+#include "base/files.h"
+#include "inputmethod/keyboard/decoder/lm/dynamic/dynamic-lm-manager.h"
+#include "inputmethod/keyboard/decoder/lm/dynamic/twiddler-state.h"
+#include "testing/files.h"
+
+namespace keyboard::decoder::lm {
+namespace {
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+using testing::Not;
+
+class DynamicLmWrapperTest : public testing::Test {
+ protected:
+  DynamicLmWrapperTest() {
+    descriptor_.set_type(LanguageModelDescriptor::USER_HISTORY);
+    descriptor_.set_file_path(directory_.path() + "/history");
+    descriptor_.set_version_code(LanguageModelDescriptor::VERSION_MUTABLE_TRIEMAP);
+  }
+
+  void Set(const std::string& word, const std::string& context, int count) {
+    DynamicLmSetNgramRequest request;
+    *request.mutable_descriptor() = descriptor_;
+    request.mutable_ngram()->set_word(word);
+    request.mutable_ngram()->set_context(context);
+    request.mutable_ngram()->set_count(count);
+    request.mutable_ngram()->set_time(1700000000);
+    wrapper_.SetNgram(request);
+  }
+
+  // Every n-gram as "context|word count", found as the host finds them.
+  std::vector<std::string> Walk() {
+    std::vector<std::string> ngrams;
+    DynamicLmIterateRequest request;
+    *request.mutable_descriptor() = descriptor_;
+    do {
+      const DynamicLmIterateResponse response = wrapper_.Iterate(request);
+      for (const Ngram& ngram : response.ngrams()) {
+        ngrams.push_back(absl::StrCat(ngram.context(), "|", ngram.word(), " ", ngram.count()));
+      }
+      request.set_word(response.next_word());
+    } while (!request.word().empty());
+    return ngrams;
+  }
+
+  const fixtures::TemporaryDirectory directory_;
+  LanguageModelDescriptor descriptor_;
+  DynamicLmWrapper wrapper_;
+};
+
+TEST_F(DynamicLmWrapperTest, EditsAndShowsTheModel) {
+  Set("nobody", "", 1);  // not open
+  EXPECT_THAT(Walk(), IsEmpty());
+  ASSERT_TRUE(wrapper_.Open(descriptor_));
+  Set("world", "hello", 2);
+  Set("abc你好", "", 3);  // a word, and Chinese letters after it
+  EXPECT_THAT(Walk(), ElementsAre("|hello 2", "hello|world 2", "|world 2", "|abc 3", "abc|你好 3",
+                                  "|你好 3"));
+  const DynamicLmStats stats = wrapper_.GetStats(descriptor_);
+  EXPECT_EQ(stats.word_count(), 4);
+  EXPECT_EQ(stats.ngram_count(), 6);
+  EXPECT_EQ(stats.total_count(), 10);
+  EXPECT_EQ(stats.newest_time(), 1700000000 / 86400 * 86400);
+
+  ASSERT_TRUE(wrapper_.Flush(descriptor_));
+  Set("lost", "", 1);
+  wrapper_.Close(descriptor_);
+  ASSERT_TRUE(wrapper_.Open(descriptor_));
+  EXPECT_EQ(Walk().size(), 6u);
+}
+
+TEST_F(DynamicLmWrapperTest, ClearingReachesEveryCopy) {
+  const std::string& path = descriptor_.file_path();
+  DynamicLmManager decoder({});
+  ASSERT_TRUE(decoder.Load(descriptor_, true));
+  decoder.IncrementNgram(path, "secret", "", {});
+  ASSERT_TRUE(decoder.Flush(path));
+  decoder.IncrementNgram(path, "secret", "", {});
+  EXPECT_THAT(fixtures::ReadFile(path), HasSubstr("secret"));
+
+  wrapper_.Clear(descriptor_);
+  EXPECT_THAT(fixtures::ReadFile(path), Not(HasSubstr("secret")));
+  EXPECT_TRUE(decoder.Flush(path));
+  decoder.IncrementNgram(path, "new", "", {});
+  EXPECT_TRUE(decoder.Flush(path));
+  EXPECT_THAT(fixtures::ReadFile(path), Not(HasSubstr("secret")));
+  EXPECT_EQ(decoder.GetTermCount(path, "new", ""), 1);
+  EXPECT_EQ(decoder.GetTermCount(path, "secret", ""), 0);
+
+  const fixtures::FullDisk disk(10);
+  wrapper_.Clear(descriptor_);
+  EXPECT_FALSE(FileExists(path));
+}
+
+TEST_F(DynamicLmWrapperTest, LearnsThePhrasesThatTheHostOffers) {
+  UpdateTwiddlerRequest request;
+  descriptor_.set_type(LanguageModelDescriptor::APP_INDEXING);
+  *request.mutable_descriptor() = descriptor_;
+  const auto update = [&](const std::vector<std::string>& texts, bool append) {
+    request.clear_candidates();
+    for (const std::string& text : texts) request.add_candidates()->set_text(text);
+    request.set_append(append);
+    request.set_time(request.time() + 1);
+    wrapper_.UpdateTwiddler(request);
+  };
+  TwiddlerState* const state = GetGlobalTwiddlerState();
+  update({"see you tomorrow", "you too", std::string(80, 'x'), std::string(81, 'y')}, false);
+  EXPECT_EQ(state->NumCandidates(), 3);
+  const auto completions = state->GetCompletions("I see you");
+  ASSERT_EQ(completions.size(), 2u);
+  for (const auto& completion : completions) {
+    EXPECT_EQ(completion.text, completion.candidate_text == "you too" ? "too" : "tomorrow");
+  }
+  EXPECT_THAT(state->GetCompletions(""), IsEmpty());
+  EXPECT_THAT(state->GetCompletions("you too"), IsEmpty());
+
+  EXPECT_THAT(Walk(), IsEmpty());  // closed again
+  ASSERT_TRUE(wrapper_.Open(descriptor_));
+  EXPECT_THAT(Walk(), testing::Contains("see you|tomorrow 1"));
+  wrapper_.Close(descriptor_);
+
+  update({"good night"}, true);
+  EXPECT_EQ(state->NumCandidates(), 4);
+  update({"good night"}, false);
+  EXPECT_EQ(state->NumCandidates(), 1);
+  ASSERT_TRUE(wrapper_.Open(descriptor_));
+  EXPECT_THAT(Walk(), ElementsAre("|good 1", "good|night 1", "|night 1"));
+
+  request.mutable_descriptor()->set_type(LanguageModelDescriptor::USER_HISTORY);
+  update({"ignored"}, true);
+  EXPECT_EQ(state->NumCandidates(), 1);
+  state->Clear();
+}
+
+}  // namespace
+}  // namespace keyboard::decoder::lm
