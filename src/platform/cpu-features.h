@@ -18,6 +18,9 @@ constexpr int kCpuFamilyArm = 1;  // 32 bits
 constexpr uint64_t kCpuFeatureArmV7 = 1;
 constexpr uint64_t kCpuFeatureNeon = 4;
 
+// What the stand-in answers from now on. Callers may have kept an earlier answer.
+void SetCpu(int family, uint64_t features);
+
 }  // namespace platform
 
 #endif  // PLATFORM_CPU_FEATURES_H_
