@@ -60,7 +60,7 @@ FstModelParams LargeModelParams() {
   bikey_params->set_transposition_cost(5);
   bikey_params->set_omission_cost(5.5);
   bikey_params->set_pair_cost(10);
-  bikey_params->set_lattice_literals_start_penalty(8);
+  bikey_params->set_lattice_literals_start_penalty(12);
   bikey_params->mutable_decoder_params()->set_min_sample_distance(0.2);
   bikey_params->set_gesture_score_weight(2);
   bikey_params->set_gesture_special_cost_2(6);  // no word would show under way if it were infinite

@@ -163,6 +163,19 @@ TEST_F(DecodersTest, JoinsWordsThatBelongTogether) {
   EXPECT_THAT(client_->suggestions(), Not(testing::Contains("is")));
 }
 
+TEST_F(DecodersTest, AnEarlierWordIsMendedWithALaterOne) {
+  Model model;
+  model.params.set_post_correction_min_improvement(1);
+  Open({model});
+  EXPECT_EQ(Type("gold night "), "good night ");
+  const InputContext context = client_->context();
+  for (const int word : {0, 2}) {
+    EXPECT_EQ(context.spans(word).source(), TextSpan::AUTO_CORRECTION);
+    EXPECT_TRUE(context.spans(word).has_original_span());
+  }
+  EXPECT_EQ(Type("gold night <"), "gold night");
+}
+
 TEST_F(DecodersTest, WithoutAModelLettersAppear) {
   CreateDecoderSession(fixtures::SessionParams({"en", "de"}), &decoders_, &bad_words_);
   client_ = std::make_unique<KeyboardClient>(&decoders_);

@@ -1,7 +1,5 @@
 // Whole lines typed as people type them.
 
-#include "testing/typing.h"
-
 #include <gtest/gtest.h>
 
 #include <fstream>
@@ -22,6 +20,7 @@
 #include "testing/files.h"
 #include "testing/keyboard-client.h"
 #include "testing/keyboard-model.h"
+#include "testing/typing.h"
 
 namespace keyboard {
 namespace decoder {
@@ -79,11 +78,9 @@ class TypedLinesTest : public testing::Test {
     for (const auto& row : ReadTable("pairs.tsv")) {
       pairs.push_back({row[0], row[1], std::stod(row[2])});
     }
-    fst::FstModelParams params = fixtures::LargeModelParams();
-    params.mutable_bikey_model_params()->set_lattice_literals_start_penalty(14);
     fixtures::WriteKeyboardModel(
         fixtures::BuildKeyboardModel(words, pairs, {/*literals=*/false, /*user_words=*/true}),
-        params, directory_.path());
+        fixtures::LargeModelParams(), directory_.path());
     CreateDecoderSession(fixtures::SessionParams({"en"}), &decoders_, &bad_words_);
     client_ = std::make_unique<fixtures::KeyboardClient>(&decoders_);
     EXPECT_TRUE(client_->LoadModel("en", directory_.path()));
