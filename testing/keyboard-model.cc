@@ -1,6 +1,7 @@
 #include "testing/keyboard-model.h"
 
 #include <fst/arcsort.h>
+#include <fst/connect.h>
 
 #include <algorithm>
 #include <cmath>
@@ -133,6 +134,27 @@ fst::SymbolTable KeySymbols() {
   return symbols;
 }
 
+// Gives the model its keys, its lexicon and the symbols of what that puts out: `outputs`, by
+// provisional label from 1 on. Returns their labels.
+std::vector<int32_t> SetLexicon(const fst::StdVectorFst& plain_lexicon,
+                                const std::vector<std::string>& outputs, KeyboardModel* model) {
+  const auto lexicon = std::make_shared<const speech::CompactOLabelLookAheadFst>(plain_lexicon);
+  model->key_symbols = KeySymbols();
+  model->lexicon = lexicon;
+  model->word_symbols = fst::SymbolTable("words");
+  model->word_symbols.AddSymbol("<epsilon>", 0);
+  // A label that no output has.
+  model->word_symbols.AddSymbol("</S>", lexicon->GetAddOn()->Second()->FinalLabel());
+
+  // Lookahead has numbered the outputs anew.
+  std::vector<std::pair<int, int>> relabelled;
+  fst::LabelLookAheadRelabeler<Arc>::RelabelPairs(*lexicon, &relabelled);
+  std::vector<int32_t> labels(outputs.size(), 0);
+  for (const auto& [provisional, label] : relabelled) labels[provisional - 1] = label;
+  for (size_t i = 0; i < outputs.size(); ++i) model->word_symbols.AddSymbol(outputs[i], labels[i]);
+  return labels;
+}
+
 }  // namespace
 
 int32_t KeyboardModel::Label(std::string_view word) const {
@@ -257,43 +279,82 @@ KeyboardModel BuildKeyboardModel(const std::vector<WordCount>& words,
   const std::vector<WordCount> typable = TypableWords(words);
   std::vector<std::string> outputs;  // by provisional label, from 1 on
   for (const WordCount& w : typable) outputs.push_back(w.word);
-  fst::StdVectorFst plain_lexicon = BuildLexicon(outputs);
+  fst::StdVectorFst lexicon = BuildLexicon(outputs);
   ExtraSymbols symbols(outputs.size() + 1);
-  AddExtras(extras, &symbols, &plain_lexicon);
+  AddExtras(extras, &symbols, &lexicon);
   outputs.resize(outputs.size() + symbols.labels().size());
   for (const auto& [symbol, label] : symbols.labels()) outputs[label - 1] = symbol;
 
   KeyboardModel model;
-  model.key_symbols = KeySymbols();
-  const auto lexicon = std::make_shared<const speech::CompactOLabelLookAheadFst>(plain_lexicon);
-  model.lexicon = lexicon;
-
-  // Lookahead has numbered the outputs anew.
-  std::vector<std::pair<int, int>> relabelled;
-  fst::LabelLookAheadRelabeler<Arc>::RelabelPairs(*lexicon, &relabelled);
-  std::vector<int32_t> labels(outputs.size(), 0);
-  int32_t highest = lexicon->GetAddOn()->Second()->FinalLabel();
-  model.word_symbols = fst::SymbolTable("words");
-  model.word_symbols.AddSymbol("<epsilon>", 0);
-  model.word_symbols.AddSymbol("</S>", highest);  // a label that no output has
-  for (const auto& [provisional, label] : relabelled) {
-    labels[provisional - 1] = label;
-    highest = std::max(highest, label);
-  }
-  for (size_t i = 0; i < outputs.size(); ++i) model.word_symbols.AddSymbol(outputs[i], labels[i]);
+  std::vector<int32_t> labels = SetLexicon(lexicon, outputs, &model);
   if (extras.user_words) {  // characters that words may have and no key types
     for (const char* character : {"'", "-"}) {
-      model.word_symbols.AddSymbol(std::string(kCharPrefix) + character, ++highest);
+      model.word_symbols.AddSymbol(std::string(kCharPrefix) + character);
     }
   }
-  model.word_symbols.AddSymbol("<UNK>", highest + 1);
-  model.word_symbols.AddSymbol(kStart, highest + 2);
+  for (const char* symbol : {"<UNK>", kStart}) model.word_symbols.AddSymbol(symbol);
 
   labels.resize(typable.size());
   model.lm = std::make_shared<const fst::StdConstFst>(BuildBigramModel(typable, pairs, labels));
   if (extras.literals) {
     model.literals = std::make_shared<const fst::StdConstFst>(BuildLiterals(model.word_symbols));
   }
+  return model;
+}
+
+KeyboardModel BuildCharacterModel(const std::vector<WordCount>& words) {
+  // A state for each key, so that any letter may follow any other.
+  constexpr int32_t kFirstLetter = kSilence + 1;
+  std::vector<std::string> outputs;  // by provisional label, from 1 on
+  for (char c = 'a'; c <= 'z'; ++c) outputs.push_back(std::string(1, c));
+  outputs.push_back(kWordTerminator);
+  const int32_t terminator = outputs.size();
+  fst::StdVectorFst lexicon;
+  lexicon.AddStates(1 + terminator - 1);
+  lexicon.SetStart(0);
+  lexicon.SetFinal(0, Arc::Weight::One());
+  for (int32_t from = 0; from < terminator; ++from) {
+    const int32_t previous = from == 0 ? 0 : kFirstLetter + from - 1;
+    for (int32_t to = 1; to < terminator; ++to) {
+      lexicon.AddArc(from, Arc(KeyPairLabel(previous, kFirstLetter + to - 1), to, 0, to));
+    }
+    if (from == 0) continue;
+    lexicon.AddArc(from, Arc(kWordEnd, terminator, 0, 0));
+    lexicon.AddArc(from, Arc(KeyPairLabel(previous, kSilence), terminator, 0, 0));
+  }
+
+  KeyboardModel model;
+  SetLexicon(lexicon, outputs, &model);
+  for (const char* symbol : {"<UNK>", kStart}) model.word_symbols.AddSymbol(symbol);
+
+  // The words as a trie with how many of them pass each state.
+  fst::StdVectorFst lm;
+  lm.AddStates(2);
+  lm.SetStart(1);
+  lm.AddArc(1, Arc(0, 0, 0, 0));
+  std::map<std::pair<int, int32_t>, int> children;
+  std::vector<double> counts(2);
+  for (const WordCount& word : TypableWords(words)) {
+    int state = 0;
+    counts[0] += word.count;
+    for (const char c : word.word + kWordTerminator) {
+      const auto [child, added] =
+          children.try_emplace({state, model.Label(std::string(1, c))}, counts.size());
+      if (added) counts.push_back(0);
+      state = child->second;
+      counts[state] += word.count;
+    }
+  }
+  const int32_t end_label = model.Label(kWordTerminator);
+  lm.AddStates(counts.size() - 2);
+  for (const auto& [from, to] : children) {
+    const double cost = -std::log(counts[to] / counts[from.first]);
+    lm.AddArc(from.first, Arc(from.second, from.second, cost, from.second == end_label ? 0 : to));
+  }
+  for (int state = 0; state < lm.NumStates(); ++state) lm.SetFinal(state, Arc::Weight::One());
+  fst::Connect(&lm);
+  fst::ArcSort(&lm, fst::ILabelCompare<Arc>());
+  model.lm = std::make_shared<const fst::StdConstFst>(lm);
   return model;
 }
 

@@ -58,6 +58,12 @@ KeyboardModel BuildKeyboardModel(const std::vector<WordCount>& words,
                                  const std::vector<PairCount>& pairs,
                                  const ModelExtras& extras = {});
 
+// A model that spells words: the lexicon puts out a letter for each key and `kWordTerminator` at
+// the end of a word, the language model knows the letters of the words, which are small ones. Its
+// parameters want to name both, as CHAR_LM and `word_terminator_symbol`.
+inline constexpr char kWordTerminator[] = "_";
+KeyboardModel BuildCharacterModel(const std::vector<WordCount>& words);
+
 // The parameters of the fixture's models. What the user has typed once is expected again: the
 // engine's own settings want to see it about ten times.
 keyboard::decoder::fst::FstModelParams SmallModelParams();

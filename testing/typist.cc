@@ -21,11 +21,13 @@ using keyboard::decoder::CharToWordFst;
 using keyboard::decoder::DynamicLmRescoringModel;
 using keyboard::decoder::TouchPointRange;
 using keyboard::decoder::fst::BikeyModel;
+using keyboard::decoder::fst::CharLmWordContext;
 using keyboard::decoder::fst::FstDecoderHypothesisList;
 using keyboard::decoder::fst::FstKeyboardDecoder;
 using keyboard::decoder::fst::FstModel;
 using keyboard::decoder::fst::LatencyAdaptingDecoder;
 using keyboard::decoder::fst::LmWordContext;
+using keyboard::decoder::fst::WordContextInterface;
 using speech_decoder::FstSearchParams;
 
 std::unique_ptr<Typist> Typist::Create(const FstModel& model, Parts parts) {
@@ -34,6 +36,19 @@ std::unique_ptr<Typist> Typist::Create(const FstModel& model, Parts parts) {
   return Create(model, ConfigureSearchParams(model.params(), defaults), std::move(parts));
 }
 
+namespace {
+
+std::unique_ptr<WordContextInterface> MakeContext(const FstModel& model,
+                                                  const fst::SymbolTable* word_symbols) {
+  if (model.params().lm_type() != keyboard::decoder::fst::CHAR_LM) {
+    return std::make_unique<LmWordContext>(word_symbols, *model.lm_fst(), nullptr);
+  }
+  const int64_t word_end = word_symbols->Find(model.params().word_terminator_symbol());
+  return std::make_unique<CharLmWordContext>(word_symbols, *model.lm_fst(), word_end, nullptr);
+}
+
+}  // namespace
+
 std::unique_ptr<Typist> Typist::Create(const FstModel& model, const FstSearchParams& params,
                                        Parts parts) {
   std::unique_ptr<Typist> typist(new Typist);
@@ -41,8 +56,7 @@ std::unique_ptr<Typist> Typist::Create(const FstModel& model, const FstSearchPar
   typist->model_ = &model;
   typist->params_ = params;
   typist->word_symbols_ = std::make_unique<speech::AugmentedSymbolTable>(*model.lm_symbols());
-  typist->context_ =
-      std::make_unique<LmWordContext>(typist->word_symbols_.get(), *model.lm_fst(), nullptr);
+  typist->context_ = MakeContext(model, typist->word_symbols_.get());
   typist->spatial_model_ = std::move(parts.spatial_model);
   if (typist->spatial_model_ == nullptr) {
     typist->spatial_model_ = std::make_unique<BikeyModel>(
@@ -79,8 +93,8 @@ std::unique_ptr<Typist> Typist::Create(const FstModel& model, const FstSearchPar
 }
 
 bool Typist::AddSymbol(std::string_view word) {
-  return user_words_ != nullptr &&
-         user_words_->AddWord(word_symbols_->AddSymbol(std::string(word)));
+  const int64_t label = word_symbols_->AddSymbol(std::string(word));
+  return user_words_ != nullptr && user_words_->AddWord(label);
 }
 
 bool Typist::AddWord(std::string_view word) {
@@ -92,10 +106,11 @@ void Typist::Learn(std::string_view text, int times) {
   for (const absl::string_view word : absl::StrSplit(Sv(text), ' ')) {
     if (word != "<S>") {
       user_model_->IncrementNgram(StdSv(word), context, {times});
-      if (word_symbols_->Find(std::string(word)) < 0) AddWord(StdSv(word));
+      if (word_symbols_->Find(std::string(word)) < 0) AddSymbol(StdSv(word));
     }
     absl::StrAppend(&context, context.empty() ? "" : " ", word);
   }
+  decoder_->SetSearchParams(params_, /*reset=*/true);
 }
 
 bool Typist::RemoveWord(std::string_view word) {

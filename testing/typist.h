@@ -64,7 +64,8 @@ class Typist {
 
  private:
   Typist() = default;
-  // Makes a word typable from the next start of the search on.
+  // Gives a word a label and makes it typable, from the next start of the search on. False in
+  // models without room for it.
   bool AddSymbol(std::string_view word);
 
   const keyboard::decoder::fst::FstModel* model_;

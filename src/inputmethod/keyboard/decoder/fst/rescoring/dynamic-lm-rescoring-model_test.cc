@@ -82,5 +82,42 @@ TEST_F(UserModelInSearchTest, ExpectsWhatTheUserHasTyped) {
   EXPECT_EQ(Candidates(typist.get(), "hello", "hekp").front().first, "help");
 }
 
+// Words are spelled letter by letter; the user's models know them as a whole.
+TEST(UserModelInCharacterModelTest, SpellingCostsWhatTheWholeWordDoes) {
+  FstModelParams params = fixtures::SmallModelParams();
+  params.set_lm_type(fst::CHAR_LM);
+  params.set_word_terminator_symbol(fixtures::kWordTerminator);
+  params.mutable_dynamic_lm_params(0)->set_min_denominator_1(10);
+  const auto costs_of = [](const std::vector<std::pair<std::string, float>>& candidates) {
+    return std::map<std::string, float>(candidates.begin(), candidates.end());
+  };
+  for (const auto response : {speech_decoder::FstSearchParams::WORD_TOKEN_LATTICE,
+                              speech_decoder::FstSearchParams::RESCORED_WORD_LATTICE}) {
+    params.mutable_search_params()->set_response(response);
+    const fixtures::TemporaryDirectory directory;
+    ASSERT_TRUE(fixtures::WriteKeyboardModel(
+        fixtures::BuildCharacterModel(fixtures::SmallWordCounts()), params, directory.path()));
+    const auto model = FstModel::LoadFromDirectory(directory.path());
+    ASSERT_NE(model, nullptr);
+    auto user_model = MakeUserModel();
+    Typist::Parts parts;
+    parts.user_model = &user_model;
+    const auto typist =
+        Typist::Create(*model, fixtures::SessionSearchParams(params), std::move(parts));
+    ASSERT_NE(typist, nullptr);
+    EXPECT_NEAR(costs_of(Candidates(typist.get(), "<S>", "hello"))["hello"], 3.62, 0.02);
+    EXPECT_NEAR(costs_of(Candidates(typist.get(), "<S>", "hwllo"))["hello"], 5.66, 0.02);
+    auto costs = costs_of(Candidates(typist.get(), "<S>", "hel"));
+    EXPECT_NEAR(costs["held"], 10.24, 0.02);
+
+    typist->Learn("held", 3);
+    costs["held"] -= std::log(400 / 3.0) - std::log(10 / 3.0);
+    const auto learnt = costs_of(Candidates(typist.get(), "<S>", "hel"));
+    for (const char* word : {"held", "help", "hello", "hold", "world"}) {
+      EXPECT_NEAR(learnt.at(word), costs.at(word), 0.01) << word;
+    }
+  }
+}
+
 }  // namespace
 }  // namespace keyboard::decoder
