@@ -40,7 +40,7 @@ bool MakeModelInput(int32_t offset, const WordPredictions& path, FloatMatrix* in
 
 GraphRescoringMultiWordPredictor::GraphRescoringMultiWordPredictor(
     NextWordPredictorInterface* next_word_predictor, const ::fst::SymbolTable* word_symbols,
-    lm::GraphRescoringModelInterface* model, const MultiWordParams& params)
+    ::keyboard::lm::GraphRescoringModelInterface* model, const MultiWordParams& params)
     : next_word_predictor_(*CHECK_NOTNULL(next_word_predictor)),
       word_symbols_(*CHECK_NOTNULL(word_symbols)),
       model_(*CHECK_NOTNULL(model)),

@@ -21,7 +21,7 @@ class GraphRescoringMultiWordPredictor : public MultiWordPredictorInterface {
   // The pointers must outlive the predictor.
   GraphRescoringMultiWordPredictor(NextWordPredictorInterface* next_word_predictor,
                                    const ::fst::SymbolTable* word_symbols,
-                                   lm::GraphRescoringModelInterface* model,
+                                   ::keyboard::lm::GraphRescoringModelInterface* model,
                                    const MultiWordParams& params);
 
   WordPredictions Predict(fst::WordContextInterface* context, int32_t num_predictions) override {
@@ -43,7 +43,7 @@ class GraphRescoringMultiWordPredictor : public MultiWordPredictorInterface {
 
   NextWordPredictorInterface& next_word_predictor_;
   const ::fst::SymbolTable& word_symbols_;
-  lm::GraphRescoringModelInterface& model_;
+  ::keyboard::lm::GraphRescoringModelInterface& model_;
   const MultiWordParams params_;
 };
 

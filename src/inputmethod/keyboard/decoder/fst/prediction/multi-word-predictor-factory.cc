@@ -20,7 +20,7 @@ std::unique_ptr<MultiWordPredictorInterface> MakeMultiWordPredictor(
   if (!parts.use_graph_rescoring) {
     return MultiWordPredictor::Create(parts.next_word_predictor, parts.word_symbols, params);
   }
-  lm::GraphRescoringModelInterface* const model = parts.graph_rescoring_model;
+  ::keyboard::lm::GraphRescoringModelInterface* const model = parts.graph_rescoring_model;
   if (model == nullptr || model->num_inputs() != 2 || model->num_outputs() != 1) {
     LOG(ERROR) << "Version of graph-rescoring model is not available.";
     return nullptr;

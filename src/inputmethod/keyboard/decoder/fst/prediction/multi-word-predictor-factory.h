@@ -19,7 +19,7 @@ struct MultiWordPredictorParts {
   NextWordPredictorInterface* next_word_predictor = nullptr;
   const ::fst::SymbolTable* word_symbols = nullptr;
   bool use_graph_rescoring = false;  // the model decides how long a phrase gets
-  lm::GraphRescoringModelInterface* graph_rescoring_model = nullptr;
+  ::keyboard::lm::GraphRescoringModelInterface* graph_rescoring_model = nullptr;
 };
 
 // Null when the language model has no use for one, or what it needs is missing.

@@ -36,7 +36,7 @@ class TablePredictor : public NextWordPredictorInterface {
 };
 
 // Prefers phrases of a certain length, or none at all.
-class LengthModel : public lm::GraphRescoringModelInterface {
+class LengthModel : public ::keyboard::lm::GraphRescoringModelInterface {
  public:
   neural::FloatMatrix ComputePosteriors(const neural::FloatMatrix& input) override {
     last_input = input;

@@ -6,17 +6,42 @@
 #include "inputmethod/keyboard/decoder/fst/prediction/multi-word-predictor-factory.h"
 #include "inputmethod/keyboard/decoder/fst/prediction/next-word-predictor-factory.h"
 #include "speech/decoder2/contrib/keyboard/word_completions.h"
+#include "speech/decoder2/rescoring/rescoring_lm_params.pb.h"
 
 namespace keyboard {
 namespace decoder {
 namespace {
 
-std::unique_ptr<NextWordPredictorInterface> MakeNextWords(const DecodingStackParts& stack) {
+// Null without any model of the user's.
+std::unique_ptr<DynamicLmRescoringModel> MakeUserModels(const DecodingStackParts& stack,
+                                                        const DecoderAdaptationParams& adaptation) {
+  if (stack.user_models.empty()) return nullptr;
+  // Contexts may begin with these.
+  for (const char* marker : {"<S>", "<UNK>"}) stack.words->symbols()->AddSymbol(marker);
+  auto model = std::make_unique<DynamicLmRescoringModel>(stack.user_models, stack.words->symbols(),
+                                                         stack.model, adaptation);
+  CHECK(model->Init(speech_decoder::RescoringLmParams()));
+  stack.user_words->AddVocabulary(model->BuildVocabulary());
+  return model;
+}
+
+// Words of the model that the user knows become likelier where the model has room for that.
+void FavourUserWords(const DynamicLmRescoringModel& user_models, const ModelWords& words,
+                     fst::FstKeyboardDecoderInterface* decoder) {
+  user_models.ForEachDynamicWord([&](std::string_view word, bool in_main_model) {
+    if (!in_main_model) return;
+    decoder->UpdateUnigram(words.model_symbols().Find(std::string(word)), word, /*add=*/true);
+  });
+}
+
+std::unique_ptr<NextWordPredictorInterface> MakeNextWords(const DecodingStackParts& stack,
+                                                          DynamicLmRescoringModel* user_models) {
   const fst::FstModel& model = *stack.model;
   NextWordPredictorParts parts;
   parts.main_lm = model.lm_fst();
   parts.word_symbols = stack.words->symbols();
   parts.extra_word_symbols = &stack.words->symbols()->GetAddedSymbols();
+  parts.rescoring_model = user_models;
   parts.weight_discounter = model.weight_discounter();
   parts.bise_symbols = model.bise_symbols();
   return MakeNextWordPredictor(parts, model.params(), model.precomputed_predictions());
@@ -46,9 +71,16 @@ std::unique_ptr<MultiWordPredictorInterface> MakePhrases(
 
 std::unique_ptr<DecodingStack> BuildDecodingStack(const DecodingStackParts& parts,
                                                   const DecoderExperimentParams& experiments,
+                                                  const DecoderAdaptationParams& adaptation,
                                                   const fst::FstKeyboardDecoderFactory& factory) {
   auto stack = std::make_unique<DecodingStack>();
-  stack->next_word_predictor = MakeNextWords(parts);
+  std::unique_ptr<DynamicLmRescoringModel> user_models = MakeUserModels(parts, adaptation);
+  stack->user_models = user_models.get();
+  if (parts.model->params().lm_type() == fst::CHAR_LM) {
+    stack->prediction_user_models = MakeUserModels(parts, adaptation);
+    stack->user_models = stack->prediction_user_models.get();
+  }
+  stack->next_word_predictor = MakeNextWords(parts, stack->user_models);
   CHECK(stack->next_word_predictor != nullptr)
       << "Unable to create next word predictor for lm_type " << parts.model->params().lm_type();
   stack->multi_word_predictor = MakePhrases(stack->next_word_predictor.get(), parts, experiments);
@@ -57,11 +89,16 @@ std::unique_ptr<DecodingStack> BuildDecodingStack(const DecodingStackParts& part
   decoder.model = parts.model;
   decoder.search_params = *parts.search_params;
   decoder.word_symbols = parts.words->symbols();
+  decoder.extra_lm = &parts.user_words->fst();
   decoder.layout = parts.layout;
   decoder.spatial_model = parts.spatial_model;
+  decoder.rescoring_model = std::move(user_models);
   decoder.completion_factory = speech_decoder::keyboard::MakeWordCompletionPredictor;
   stack->decoder = factory(std::move(decoder));
   if (stack->decoder == nullptr) return nullptr;
+  if (stack->user_models != nullptr) {
+    FavourUserWords(*stack->user_models, *parts.words, stack->decoder.get());
+  }
   return stack;
 }
 

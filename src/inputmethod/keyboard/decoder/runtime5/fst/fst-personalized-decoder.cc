@@ -11,6 +11,7 @@
 #include "inputmethod/keyboard/decoder/base/touch-point-range.h"
 #include "inputmethod/keyboard/decoder/fst/model/search-params.h"
 #include "inputmethod/keyboard/decoder/fst/result/fst-decoder-result.h"
+#include "inputmethod/keyboard/decoder/runtime5/fst/lm-scorer.h"
 #include "inputmethod/keyboard/decoder/runtime5/fst/spatial-model-factory.h"
 #include "util/utf8/utf8.h"
 
@@ -54,6 +55,8 @@ FstPersonalizedDecoder::FstPersonalizedDecoder(const PersonalizedDecoderOptions&
     : locale_(options.locale),
       decoder_params_(options.decoder_params),
       decoder_factory_(std::move(decoder_factory)),
+      user_models_(
+          std::make_unique<lm::DynamicLmManager>(options.android_params, options.max_ngram_order)),
       experiment_params_(options.experiment_params) {}
 
 FstPersonalizedDecoder::~FstPersonalizedDecoder() = default;
@@ -81,15 +84,26 @@ bool FstPersonalizedDecoder::SetModel(const std::string& path,
   DropModel();
   if (model == nullptr) return false;
   CHECK(model->lm_fst() != nullptr);
-  words_ = ModelWords::Create(*model);
-  if (words_ == nullptr) return false;
   model_ = std::move(model);
+  if (!InitWords()) {
+    DropModel();
+    return false;
+  }
   model_path_ = path;
   fst::SearchParamsDefaults defaults;
   defaults.use_secondary = decoder_params_.use_secondary_search_params();
   defaults.reset_omission_states = experiment_params_.flag_40();
   defaults.enable_first_key_omission = experiment_params_.flag_46();
   search_params_ = fst::ConfigureSearchParams(model_->params(), defaults);
+  return true;
+}
+
+bool FstPersonalizedDecoder::InitWords() {
+  user_words_ = nullptr;
+  words_ = ModelWords::Create(*model_);
+  if (words_ == nullptr) return false;
+  user_words_ = std::make_unique<DynamicOovWords>(decoder_params_, model_.get(), words_.get(),
+                                                  user_models_.get());
   return true;
 }
 
@@ -101,6 +115,7 @@ void FstPersonalizedDecoder::ResetDecoders() {
 void FstPersonalizedDecoder::DropModel() {
   ResetDecoders();
   spatial_model_ = nullptr;
+  user_words_ = nullptr;
   words_ = nullptr;
   model_ = nullptr;
   model_path_.clear();
@@ -151,7 +166,9 @@ bool FstPersonalizedDecoder::TryInitializeDecoder() {
   parts.layout = &layout_;
   parts.spatial_model = spatial_model_.get();
   parts.words = words_.get();
-  stack_ = BuildDecodingStack(parts, experiment_params_, decoder_factory_);
+  parts.user_words = user_words_.get();
+  parts.user_models = user_models_->GetAllLms();
+  stack_ = BuildDecodingStack(parts, experiment_params_, adaptation_params_, decoder_factory_);
   if (stack_ == nullptr) return false;
   const float decoder_weight = model_->params().lattice_literals_start_penalty();
   const float total_weight = decoder_weight + spatial_model_->GetSpatialWeight();
@@ -280,29 +297,113 @@ int32_t FstPersonalizedDecoder::GetSpatialLabelCount() const {
 
 // The user's own models
 
-bool FstPersonalizedDecoder::LoadDynamicLm(const LanguageModelDescriptor&, bool) { return false; }
-
-bool FstPersonalizedDecoder::UnloadDynamicLm(std::string_view) { return false; }
-
-bool FstPersonalizedDecoder::FlushDynamicLm(std::string_view) { return false; }
-
-void FstPersonalizedDecoder::IncrementTerm(std::string_view, std::string_view, std::string_view,
-                                           int32_t, int64_t) {}
-
-int32_t FstPersonalizedDecoder::GetTermCount(std::string_view, std::string_view,
-                                             std::string_view) const {
-  return 0;
+bool FstPersonalizedDecoder::LoadDynamicLm(const LanguageModelDescriptor& descriptor, bool create) {
+  WriterMutexLock lock(&mutex_);
+  if (!user_models_->Load(descriptor, create)) return false;
+  ResetDecoders();
+  return true;
 }
 
-bool FstPersonalizedDecoder::RemoveTerm(std::string_view, std::string_view) { return false; }
+bool FstPersonalizedDecoder::IsOpen(std::string_view lm_path) const {
+  const std::vector<lm::DynamicLm*> lms = user_models_->GetAllLms();
+  return std::any_of(lms.begin(), lms.end(), [lm_path](const lm::DynamicLm* lm) {
+    return lm->descriptor().file_path() == lm_path;
+  });
+}
 
-void FstPersonalizedDecoder::RefreshDynamicWords() {}
+bool FstPersonalizedDecoder::UnloadDynamicLm(std::string_view lm_path) {
+  WriterMutexLock lock(&mutex_);
+  if (!IsOpen(lm_path)) return false;
+  ResetDecoders();  // first: it points to the model
+  user_models_->Unload(lm_path);
+  // Its words go with it.
+  if (model_ == nullptr) {
+    LOG(WARNING) << "Cannot call InitWords without a model.";
+  } else {
+    InitWords();
+  }
+  return true;
+}
+
+bool FstPersonalizedDecoder::FlushDynamicLm(std::string_view lm_path) {
+  // A model that is written is read again afterwards.
+  WriterMutexLock lock(&mutex_);
+  return user_models_->Flush(lm_path);
+}
+
+void FstPersonalizedDecoder::RefreshDecoder() {
+  if (stack_ != nullptr) stack_->decoder->SetSearchParams(search_params_, /*reset=*/true);
+}
+
+void FstPersonalizedDecoder::IncrementTerm(std::string_view lm_path, std::string_view term,
+                                           std::string_view context, int32_t delta, int64_t time) {
+  WriterMutexLock lock(&mutex_);
+  if (words_ == nullptr || user_models_->GetAllLms().empty()) return;
+  const int64_t model_label = words_->model_symbols().Find(std::string(term));
+  lm::DynamicLmManager::Increment increment;
+  increment.delta = delta;
+  increment.time = static_cast<uint32_t>(time);
+  increment.out_of_vocabulary = model_label == ::fst::kNoSymbol;
+  const bool came_or_went = user_models_->IncrementNgram(lm_path, term, context, increment);
+
+  bool changed = false;
+  if (delta >= 1) {
+    changed = user_words_->AddWord(term, /*is_known=*/!came_or_went);
+  } else if (came_or_went) {
+    changed = user_words_->RemoveWord(term);
+  }
+  if (stack_ != nullptr && came_or_went && model_label != ::fst::kNoSymbol) {
+    changed |= stack_->decoder->UpdateUnigram(model_label, term, delta >= 1);
+  }
+  if (changed) RefreshDecoder();
+}
+
+int32_t FstPersonalizedDecoder::GetTermCount(std::string_view lm_path, std::string_view term,
+                                             std::string_view context) const {
+  return user_models_->GetTermCount(lm_path, term, context);
+}
+
+bool FstPersonalizedDecoder::RemoveTerm(std::string_view lm_path, std::string_view term) {
+  WriterMutexLock lock(&mutex_);
+  if (!user_models_->RemoveTerm(lm_path, term)) return false;
+  if (user_words_ != nullptr && user_words_->RemoveWord(term)) RefreshDecoder();
+  return true;
+}
+
+void FstPersonalizedDecoder::RefreshDynamicWords() {
+  WriterMutexLock lock(&mutex_);
+  if (user_words_ != nullptr && user_words_->AddPendingWords()) RefreshDecoder();
+}
 
 // Words
 
-bool FstPersonalizedDecoder::ContainsBadPhrase(const std::vector<std::string>&, bool,
-                                               std::vector<bool>*) const {
-  return false;
+bool FstPersonalizedDecoder::ContainsBadPhrase(const std::vector<std::string>& words,
+                                               bool allow_user_words,
+                                               std::vector<bool>* is_known) const {
+  ReaderMutexLock lock(&mutex_);
+  return model_ != nullptr && MakeBadPhrases()->Contains(words, allow_user_words, is_known);
+}
+
+std::unique_ptr<BadPhrasesInterface> FstPersonalizedDecoder::MakeBadPhrases() const {
+  const ::fst::SymbolTable* const symbols = &words_->model_symbols();
+  const fst::FstModel::PhraseSet* const phrases = &model_->phrases();
+  switch (model_->params().lm_type()) {
+    case fst::WORD_LM:
+      break;
+    case fst::CHAR_LM: {
+      const int32_t separator = symbols->Find(model_->params().word_terminator_symbol());
+      return std::make_unique<SubwordBadPhrases>(phrases, user_models_.get(), separator,
+                                                 SplitIntoCharacters(symbols, separator));
+    }
+    case fst::BISE_LM: {
+      const int32_t separator = symbols->Find("<epsilon>");
+      return std::make_unique<SubwordBadPhrases>(
+          phrases, user_models_.get(), separator, [this, separator](std::string_view word) {
+            return SegmentAndAppend(*words_->segmenter(), word, separator);
+          });
+    }
+  }
+  return std::make_unique<BadPhrases>(phrases, user_models_.get(), symbols);
 }
 
 bool FstPersonalizedDecoder::IsWordInMainLm(std::string_view word) const {
@@ -322,6 +423,9 @@ void FstPersonalizedDecoder::GetLanguageModelsContainingTerm(std::string_view te
   if (only_when_decoding && stack_ == nullptr) return;
   if (!TryInitializeDecoder()) return;
   if (words_->CanWrite(term)) names->push_back(model_path_);
+  for (std::string& path : user_models_->GetLmsContainingTerm(term)) {
+    names->push_back(std::move(path));
+  }
 }
 
 std::optional<float> FstPersonalizedDecoder::SegmentWord(std::string_view word) {
@@ -333,11 +437,23 @@ std::optional<float> FstPersonalizedDecoder::SegmentWord(std::string_view word) 
   return words_->Cost(word);
 }
 
-LmScores FstPersonalizedDecoder::ScoreWithLm(std::string_view,
+LmScores FstPersonalizedDecoder::ScoreWithLm(std::string_view context,
                                              const std::vector<LmScoreRequest>& requests) {
+  WriterMutexLock lock(&mutex_);
   LmScores scores;
   for (const LmScoreRequest& request : requests) {
     scores.emplace_back(request.lm_names.size(), -std::numeric_limits<float>::infinity());
+  }
+  if (model_ == nullptr || model_->params().lm_type() != fst::WORD_LM) return scores;
+  LmScorer scorer(model_path_, model_.get(), words_->symbols(),
+                  stack_ == nullptr ? nullptr : stack_->user_models);
+  scorer.SetContext(context);
+  for (size_t i = 0; i < requests.size(); ++i) {
+    const std::vector<float> found = scorer.Score(requests[i].text);
+    for (size_t j = 0; j < requests[i].lm_names.size(); ++j) {
+      const int32_t index = scorer.IndexOf(requests[i].lm_names[j]);
+      if (index >= 0) scores[i][j] = found[index];
+    }
   }
   return scores;
 }
@@ -370,11 +486,20 @@ DecoderAdaptationParams FstPersonalizedDecoder::GetAdaptationParams() const {
   params.set_gesture_completion_cost(adaptation_params_.has_gesture_completion_cost()
                                          ? adaptation_params_.gesture_completion_cost()
                                          : model_params.gesture_completion_cost());
-  for (const fst::DynamicLmParams& lm : model_params.dynamic_lm_params()) {
+  const auto add_lm = [&params](int32_t type, float scale, float oov_cost) {
     LmAdaptationParams* const lm_params = params.add_lm_params();
-    lm_params->set_lm_type(lm.type());
-    lm_params->set_lm_scale(lm.weight_combination_params().rescore_lm_scale());
-    lm_params->set_oov_cost(lm.oov_cost());
+    lm_params->set_lm_type(type);
+    lm_params->set_lm_scale(scale);
+    lm_params->set_oov_cost(oov_cost);
+  };
+  if (stack_ != nullptr && stack_->user_models != nullptr) {
+    for (const auto& lm : stack_->user_models->user_models()) {
+      add_lm(lm.type, lm.rescore_scale, lm.oov_cost);
+    }
+  } else {
+    for (const fst::DynamicLmParams& lm : model_params.dynamic_lm_params()) {
+      add_lm(lm.type(), lm.weight_combination_params().rescore_lm_scale(), lm.oov_cost());
+    }
   }
   params.set_params_version("");
   return params;

@@ -11,7 +11,10 @@
 #include "base/mutex.h"
 #include "inputmethod/keyboard/decoder/fst/fst-keyboard-decoder-interface.h"
 #include "inputmethod/keyboard/decoder/fst/model/fst-model.h"
+#include "inputmethod/keyboard/decoder/lm/dynamic/dynamic-lm-manager.h"
+#include "inputmethod/keyboard/decoder/runtime5/fst/bad-phrases.h"
 #include "inputmethod/keyboard/decoder/runtime5/fst/decoding-stack.h"
+#include "inputmethod/keyboard/decoder/runtime5/fst/dynamic-oov-words.h"
 #include "inputmethod/keyboard/decoder/runtime5/fst/model-words.h"
 #include "inputmethod/keyboard/decoder/runtime5/fst/personalized-decoder.h"
 #include "inputmethod/keyboard/spatial_model/spatial-model.h"
@@ -83,11 +86,17 @@ class FstPersonalizedDecoder : public PersonalizedDecoder {
 
  private:
   // These want the mutex, exclusively.
+  // False for words that cannot be used.
+  bool InitWords();
   void ResetDecoders();
   void DropModel();
   // False without a model or a layout, and when the model cannot be decoded with.
   bool TryInitializeDecoder();
   void ApplyAdaptationScale();
+  // Lets the search know that the user's words have changed.
+  void RefreshDecoder();
+  bool IsOpen(std::string_view lm_path) const;
+  std::unique_ptr<BadPhrasesInterface> MakeBadPhrases() const;
   float CompletionCost(TouchAction last_action) const;
   std::unique_ptr<fst::FstDecoderResultInterface> DecodeWithCompletions(
       const TouchPointRange& range, const DecodeOptions& options);
@@ -97,6 +106,7 @@ class FstPersonalizedDecoder : public PersonalizedDecoder {
   const std::string locale_;
   const KeyboardDecoderParams decoder_params_;
   const fst::FstKeyboardDecoderFactory decoder_factory_;
+  const std::unique_ptr<lm::DynamicLmManager> user_models_;  // locks itself
 
   mutable Mutex mutex_;
   DecoderExperimentParams experiment_params_;
@@ -108,6 +118,7 @@ class FstPersonalizedDecoder : public PersonalizedDecoder {
   std::unique_ptr<const fst::FstModel> model_;  // null without one
   speech_decoder::FstSearchParams search_params_;
   std::unique_ptr<ModelWords> words_;
+  std::unique_ptr<DynamicOovWords> user_words_;
   std::unique_ptr<fst::SpatialModel> spatial_model_;  // stays until the next one is built
   std::unique_ptr<DecodingStack> stack_;              // null until something is decoded
   std::unique_ptr<fst::FstDecoderResultInterface> last_result_;

@@ -3,7 +3,8 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include <functional>
+#include <algorithm>
+#include <cmath>
 
 #include "inputmethod/keyboard/decoder/base/touch-point-range.h"
 #include "testing/keyboard-model.h"
@@ -17,30 +18,42 @@ using fixtures::Taps;
 using testing::Contains;
 using testing::ElementsAre;
 using testing::IsEmpty;
+using testing::Not;
+using testing::Pair;
+
+constexpr int64_t kNow = 1'700'000'000;
 
 // The small model, decoded with as in a session.
 class PersonalizedDecoderTest : public testing::Test {
  protected:
-  using Options = PersonalizedDecoder::DecodeOptions;
-
-  PersonalizedDecoderTest() {
-    model_params_ = fixtures::SmallModelParams();
+  PersonalizedDecoderTest() : model_params_(fixtures::SmallModelParams()) {
     options_.locale = "en";
   }
 
-  void WriteModel() {
-    ASSERT_TRUE(fixtures::WriteKeyboardModel(
+  std::string ModelPath() const { return directory_.path() + "/model"; }
+  std::string Path(const std::string& name) const { return directory_.path() + "/" + name; }
+
+  std::unique_ptr<PersonalizedDecoder> Load(const fst::FstModelParams* overrides = nullptr) {
+    EXPECT_TRUE(fixtures::WriteKeyboardModel(
         fixtures::BuildKeyboardModel(fixtures::SmallWordCounts(), fixtures::SmallPairCounts(),
                                      {/*literals=*/true, /*user_words=*/true}),
-        model_params_, directory_.path()));
-  }
-
-  std::unique_ptr<PersonalizedDecoder> Load() {
-    WriteModel();
+        model_params_, ModelPath()));
     auto decoder = MakePersonalizedDecoder(options_);
     decoder->SetKeyboardLayout(fixtures::QwertyLayout());
-    EXPECT_TRUE(decoder->LoadModel(directory_.path(), directory_.path(), nullptr));
+    EXPECT_TRUE(decoder->LoadModel(ModelPath(), directory_.path(), overrides));
     return decoder;
+  }
+
+  // A new model of the user's; its path is its name.
+  std::string OpenUserModel(PersonalizedDecoder* decoder, const std::string& name,
+                            LanguageModelDescriptor::LanguageModelType type =
+                                LanguageModelDescriptor::USER_HISTORY) const {
+    LanguageModelDescriptor descriptor;
+    descriptor.set_type(type);
+    descriptor.set_file_path(Path(name));
+    descriptor.set_version_code(LanguageModelDescriptor::VERSION_MUTABLE_TRIEMAP);
+    EXPECT_TRUE(decoder->LoadDynamicLm(descriptor, /*create=*/true));
+    return Path(name);
   }
 
   // Best first.
@@ -54,6 +67,19 @@ class PersonalizedDecoderTest : public testing::Test {
     for (const auto& hypothesis : list.hypotheses()) texts.push_back(hypothesis.text);
     return texts;
   }
+  static std::string Best(PersonalizedDecoder* decoder, const std::string& typed) {
+    return Texts(decoder->DecodeTouchData(Taps(typed), "<S>", {})).front();
+  }
+  // Whether the word is proposed for the slip.
+  static bool Corrects(PersonalizedDecoder* decoder, const std::string& typed,
+                       const std::string& word) {
+    const auto texts = Texts(decoder->DecodeTouchData(Taps(typed), "<S>", {}));
+    return std::find(texts.begin(), texts.end(), word) != texts.end();
+  }
+  static std::vector<std::string> NextWords(PersonalizedDecoder* decoder,
+                                            const std::string& context) {
+    return Texts(decoder->DecodeLiteral("", context, {}));
+  }
 
   const fixtures::TemporaryDirectory directory_;
   fst::FstModelParams model_params_;
@@ -65,12 +91,193 @@ TEST_F(PersonalizedDecoderTest, DecodesAndPredicts) {
   const struct {
     std::string typed, context, best;
   } kCases[] = {
-      {"gello", "<S>", "hello"}, {"wrold", "<S> hello", "world"}, {"nighz", "good", "night"}};
+      {"gello", "<S>", "hello"},
+      {"wrold", "<S> hello", "world"},
+      {"nighz", "good", "night"},
+  };
   for (const auto& c : kCases) {
     EXPECT_EQ(Texts(decoder->DecodeTouchData(Taps(c.typed), c.context, {})).front(), c.best);
     EXPECT_EQ(Texts(decoder->DecodeLiteral(c.typed, c.context, {})).front(), c.best);
   }
-  EXPECT_EQ(Texts(decoder->DecodeLiteral("", "<S> hello", {})).front(), "world");
+  EXPECT_EQ(NextWords(decoder.get(), "<S> hello").front(), "world");
+  // A character without a key is no obstacle.
+  EXPECT_NE(decoder->DecodeLiteral("hel\xC3\xA9", "<S>", {}), nullptr);
+  EXPECT_NE(decoder->GetLastResult(), nullptr);
+  const TouchData none;
+  EXPECT_EQ(decoder->DecodeTouchData(none, "<S>", {}), nullptr);
+  EXPECT_EQ(decoder->GetLastResult(), nullptr);
+}
+
+// What a gesture may still become is asked for before its last point.
+TEST_F(PersonalizedDecoderTest, CompletesGestures) {
+  TouchData gesture = fixtures::Gesture("hel");
+  ASSERT_EQ(gesture.touch_points().rbegin()->action(), ACTION_UP);
+  EXPECT_THAT(Texts(Load()->DecodeTouchData(gesture, "<S>", {})), Not(Contains("hello\u200B")));
+  model_params_.set_gesture_completion_cost(1);
+  const auto decoder = Load();
+  EXPECT_THAT(Texts(decoder->DecodeTouchData(gesture, "<S>", {})), Contains("hello\u200B"));
+  gesture.mutable_touch_points()->DeleteSubrange(0, gesture.touch_points_size() - 1);
+  EXPECT_NE(decoder->DecodeTouchData(gesture, "<S>", {}), nullptr);
+}
+
+TEST_F(PersonalizedDecoderTest, ModelsThatDontServeLeaveNone) {
+  const auto decoder = Load();
+  fst::FstModelParams unfit;
+  unfit.set_lm_type(fst::CHAR_LM);  // words would have no end
+  EXPECT_FALSE(decoder->LoadModel(ModelPath(), "", &unfit));
+  EXPECT_EQ(NextWords(decoder.get(), ""), std::vector<std::string>{"no result"});
+  EXPECT_FALSE(decoder->IsWordInMainLm("hello"));
+  EXPECT_TRUE(decoder->LoadModel(ModelPath(), "", nullptr));
+  EXPECT_EQ(Best(decoder.get(), "gello"), "hello");
+  EXPECT_FALSE(decoder->LoadModel(Path("nothing"), "", nullptr));
+  EXPECT_EQ(decoder->DecodeTouchData(Taps("gello"), "<S>", {}), nullptr);
+}
+
+// A forgotten word that is typed again comes back, and goes again.
+TEST_F(PersonalizedDecoderTest, WordsOfTheUserComeAndGo) {
+  const auto decoder = Load();
+  const std::string history = OpenUserModel(decoder.get(), "history");
+  decoder->IncrementTerm(history, "good", "", 1, kNow);
+  EXPECT_FALSE(Corrects(decoder.get(), "zotp", "zorp"));
+  for (int i = 0; i < 3; ++i) {
+    for (int j = 0; j < 2; ++j) decoder->IncrementTerm(history, "zorp", "good", 1, kNow);
+    EXPECT_TRUE(Corrects(decoder.get(), "zotp", "zorp"));
+    EXPECT_THAT(NextWords(decoder.get(), "good"), Contains("zorp"));
+    EXPECT_TRUE(decoder->IsWordInVocabulary("zorp"));
+    EXPECT_FALSE(decoder->IsWordInMainLm("zorp"));
+    EXPECT_EQ(decoder->GetTermCount(history, "zorp", "good"), 2);
+    if (i == 0) {
+      decoder->IncrementTerm(history, "zorp", "good", -1, kNow);
+      EXPECT_TRUE(Corrects(decoder.get(), "zotp", "zorp"));
+      decoder->IncrementTerm(history, "zorp", "good", -1, kNow);
+    } else {
+      EXPECT_TRUE(decoder->RemoveTerm(history, "zorp"));
+    }
+    EXPECT_FALSE(Corrects(decoder.get(), "zotp", "zorp"));
+    EXPECT_FALSE(decoder->IsWordInVocabulary("zorp"));
+  }
+}
+
+TEST_F(PersonalizedDecoderTest, WordsOfTheUserWaitForTheirTurn) {
+  auto decoder = Load();
+  for (const char* name : {"history", "contacts"}) {
+    const std::string path = OpenUserModel(decoder.get(), name);
+    decoder->IncrementTerm(path, std::string("zorp") + name[0], "", 1, kNow);
+    EXPECT_TRUE(decoder->FlushDynamicLm(path));
+  }
+  options_.decoder_params.set_new_vocabulary_budget_ms(0);
+  decoder = Load();
+  OpenUserModel(decoder.get(), "history");
+  EXPECT_FALSE(Corrects(decoder.get(), "zotph", "zorph"));
+  OpenUserModel(decoder.get(), "contacts");
+  EXPECT_FALSE(Corrects(decoder.get(), "zotpc", "zorpc"));
+  decoder->RefreshDynamicWords();
+  EXPECT_TRUE(Corrects(decoder.get(), "zotph", "zorph"));
+  EXPECT_TRUE(Corrects(decoder.get(), "zotpc", "zorpc"));
+
+  EXPECT_FALSE(decoder->UnloadDynamicLm(Path("others")));
+  EXPECT_NE(decoder->GetLastResult(), nullptr);
+  EXPECT_TRUE(decoder->UnloadDynamicLm(Path("history")));
+  EXPECT_EQ(decoder->GetLastResult(), nullptr);
+  EXPECT_FALSE(Corrects(decoder.get(), "zotph", "zorph"));
+  decoder->RefreshDynamicWords();
+  EXPECT_TRUE(Corrects(decoder.get(), "zotpc", "zorpc"));
+}
+
+TEST_F(PersonalizedDecoderTest, KnowsWhoKnowsAWord) {
+  const auto decoder = Load();
+  const std::string history = OpenUserModel(decoder.get(), "history");
+  for (const char* word : {"zorp", "world"}) decoder->IncrementTerm(history, word, "", 1, kNow);
+  const auto names = [&](std::string_view word, bool only_when_decoding = false) {
+    std::vector<std::string> found;
+    decoder->GetLanguageModelsContainingTerm(word, only_when_decoding, &found);
+    return found;
+  };
+  EXPECT_THAT(names("world", /*only_when_decoding=*/true), IsEmpty());
+  EXPECT_THAT(names("world"), ElementsAre(ModelPath(), history));
+  EXPECT_THAT(names("zorp", /*only_when_decoding=*/true), ElementsAre(history));
+  EXPECT_THAT(names("hello"), ElementsAre(ModelPath()));
+
+  // A word that never begins a sentence has a cost, too.
+  for (const char* word : {"hello", "world", "night"}) {
+    EXPECT_GT(decoder->SegmentWord(word).value_or(-1), 0) << word;
+  }
+  EXPECT_FALSE(decoder->SegmentWord("zorp").has_value());
+}
+
+TEST_F(PersonalizedDecoderTest, ScoresWordsInEachModel) {
+  const auto decoder = Load();
+  const std::string history = OpenUserModel(decoder.get(), "history");
+  for (const char* word : {"zorp", "world"}) {
+    decoder->IncrementTerm(history, word, "hello", 1, kNow);
+  }
+  Best(decoder.get(), "hello");  // until then nobody needs the user's models
+  const auto score = [&](const std::string& context, const std::string& word) {
+    const LmScores scores = decoder->ScoreWithLm(context, {{word, {history, ModelPath(), "x"}}});
+    EXPECT_TRUE(std::isinf(scores.at(0).at(2)));
+    return std::make_pair(std::isfinite(scores[0][0]), scores[0][1]);
+  };
+  // The counts of the fixture: "world" follows "hello" in most cases.
+  EXPECT_GT(score("<S> hello", "world").second, score("<S> good", "world").second + 1);
+  EXPECT_GT(score("<S> zorp hello", "world").second, score("<S> hello zorp", "world").second + 1);
+  EXPECT_TRUE(score("hello", "world").first);
+  EXPECT_THAT(score("hello", "zorp"), Pair(true, -INFINITY));
+  EXPECT_FALSE(score("hello", "night").first);
+  for (const char* text : {"hello world", "hello\u200Bworld", "unheard"}) {
+    EXPECT_THAT(score("", text), Pair(false, -INFINITY)) << text;
+  }
+}
+
+TEST_F(PersonalizedDecoderTest, FindsBadPhrases) {
+  const fixtures::KeyboardModel words =
+      fixtures::BuildKeyboardModel(fixtures::SmallWordCounts(), fixtures::SmallPairCounts(), {});
+  for (const auto& phrase : {std::vector{"good", "night"}, {"hello"}}) {
+    fst::Phrase* const labels = model_params_.add_phrases();
+    for (const char* word : phrase) labels->add_label(words.Label(word));
+  }
+  const auto decoder = Load();
+  const auto contains = [&](const std::vector<std::string>& text, bool allow_user_words = false) {
+    return decoder->ContainsBadPhrase(text, allow_user_words, nullptr);
+  };
+  EXPECT_TRUE(contains({"a", "good", "night"}));
+  EXPECT_FALSE(contains({"good", "zorp", "night"}));
+  EXPECT_FALSE(contains({}));
+
+  // Known elsewhere; in a phrase; known here; unknown.
+  std::vector<bool> is_known = {true, false, false, false, false};
+  EXPECT_TRUE(
+      decoder->ContainsBadPhrase({"hello", "good", "night", "world", "zorp"}, false, &is_known));
+  EXPECT_EQ(is_known, (std::vector<bool>{true, false, false, true, false}));
+
+  decoder->IncrementTerm(OpenUserModel(decoder.get(), "history"), "hello", "", 1, kNow);
+  EXPECT_TRUE(contains({"hello"}));
+  EXPECT_FALSE(contains({"hello"}, /*allow_user_words=*/true));
+  decoder->IncrementTerm(
+      OpenUserModel(decoder.get(), "personal", LanguageModelDescriptor::PERSONAL_DICTIONARY),
+      "hello", "", 1, kNow);
+  EXPECT_FALSE(contains({"hello"}));
+}
+
+TEST_F(PersonalizedDecoderTest, FollowsAdaptation) {
+  model_params_.set_lattice_literals_start_penalty(6);
+  model_params_.mutable_bikey_model_params()->set_lattice_literals_start_penalty(2);
+  const auto decoder = Load();
+  DecoderAdaptationParams params = decoder->GetAdaptationParams();
+  EXPECT_EQ(params.literal_start_penalty(), 8);
+  EXPECT_EQ(decoder->GetTotalWeight(), 0);
+  Best(decoder.get(), "hello");
+  EXPECT_EQ(decoder->GetTotalWeight(), 8);
+  params.set_literal_start_penalty(12);
+  params.set_tap_completion_cost(1e20);
+  decoder->UpdateAdaptationParams(params);
+  Best(decoder.get(), "hel");
+  EXPECT_EQ(decoder->GetTotalWeight(), 12);
+  EXPECT_THAT(Texts(decoder->GetLastResult()), Not(Contains("hello\u200B")));
+  params.clear_tap_completion_cost();
+  decoder->UpdateAdaptationParams(params);
+  EXPECT_NE(decoder->GetLastResult(), nullptr);  // the decoder has stayed
+  Best(decoder.get(), "hel");
+  EXPECT_THAT(Texts(decoder->GetLastResult()), Contains("hello\u200B"));
 }
 
 }  // namespace

@@ -1,0 +1,65 @@
+#ifndef INPUTMETHOD_KEYBOARD_DECODER_RUNTIME5_FST_DYNAMIC_OOV_WORDS_H_
+#define INPUTMETHOD_KEYBOARD_DECODER_RUNTIME5_FST_DYNAMIC_OOV_WORDS_H_
+
+#include <fst/vector-fst.h>
+
+#include <cstdint>
+#include <memory>
+#include <string>
+#include <string_view>
+
+#include "absl/container/flat_hash_set.h"
+#include "inputmethod/keyboard/decoder/fst/model/fst-model.h"
+#include "inputmethod/keyboard/decoder/fst/words/char-to-word-fst.h"
+#include "inputmethod/keyboard/decoder/lm/dynamic/dynamic-lm-manager.h"
+#include "inputmethod/keyboard/decoder/proto/keyboard-decoder-params.pb.h"
+#include "inputmethod/keyboard/decoder/runtime5/fst/model-words.h"
+
+namespace keyboard {
+namespace decoder {
+
+// The words of the user that the model lacks: names, slang. Each gets a symbol beside those of the
+// model and a path in an FST that the search takes along, so that it can be typed like any other.
+//
+// Many words take a while, so they wait and are added some at a time. Not thread-safe; nothing may
+// be decoded while words come or go.
+class DynamicOovWords {
+ public:
+  // All pointers must outlive this object.
+  DynamicOovWords(const KeyboardDecoderParams& params, const fst::FstModel* model,
+                  ModelWords* words, lm::DynamicLmManager* user_models);
+
+  const ::fst::StdVectorFst& fst() const;
+
+  // Lets the words wait with those that wait already. Unless there were any, begins to add them.
+  void AddVocabulary(absl::flat_hash_set<std::string> words);
+  // The answers tell whether the FST has changed.
+  bool AddPendingWords() { return AddPendingWords(refresh_budget_ms_); }
+  // Adds a word now. One that the user's models have had before (`is_known`) needs it only if it
+  // waits.
+  bool AddWord(std::string_view word, bool is_known);
+  // Keeps the words of the model and of the user's open models.
+  bool RemoveWord(std::string_view word);
+
+ private:
+  bool AddPendingWords(int32_t budget_ms);
+  bool AddPath(const std::string& word);
+  bool RemovePath(const std::string& word, int32_t label);
+  // The model can write the word without help.
+  bool IsWritable(const std::string& word) const;
+
+  const int32_t new_vocabulary_budget_ms_;
+  const int32_t refresh_budget_ms_;
+  const fst::LmType lm_type_;
+  ModelWords* const words_;
+  lm::DynamicLmManager* const user_models_;
+  absl::flat_hash_set<std::string> pending_;
+  // One of them is there: models of characters have labels for these, not for words.
+  std::unique_ptr<CharToWordFst> word_paths_;
+  std::unique_ptr<CharToSubwordsFst> char_paths_;
+};
+
+}  // namespace decoder
+}  // namespace keyboard
+
+#endif  // INPUTMETHOD_KEYBOARD_DECODER_RUNTIME5_FST_DYNAMIC_OOV_WORDS_H_
