@@ -3,10 +3,10 @@
 #include <string>
 
 #include "base/logging.h"
-#include "inputmethod/keyboard/decoder/base/text-span.h"
 #include "inputmethod/keyboard/decoder/inputcontext/ic-utils.h"
 #include "inputmethod/keyboard/decoder/proto/keyboard-decoder.pb.h"
 #include "inputmethod/keyboard/decoder/runtime5/language/language-utils-interface.h"
+#include "inputmethod/keyboard/decoder/runtime5/transform/span-edits.h"
 
 namespace keyboard {
 namespace decoder {
@@ -14,19 +14,7 @@ namespace {
 
 // Makes the selected text one span of its own.
 void IsolateSelection(InputContext* context) {
-  // An end that touches a span without holding any of it belongs to the span beside.
-  const int first = context->start_of_selection_span_index();
-  if (first < context->end_of_selection_span_index() &&
-      context->start_of_selection_character_index() == TextSpanCharLength(context->spans(first))) {
-    context->set_start_of_selection_span_index(first + 1);
-    context->set_start_of_selection_character_index(0);
-  }
-  const int last = context->end_of_selection_span_index();
-  if (last > context->start_of_selection_span_index() &&
-      context->end_of_selection_character_index() == 0) {
-    context->set_end_of_selection_span_index(last - 1);
-    context->set_end_of_selection_character_index(TextSpanCharLength(context->spans(last - 1)));
-  }
+  FitSelectionToSpans(context);
   if (IsSelectionEndInsideSpan(*context)) {
     SplitTextSpan(context->end_of_selection_span_index(),
                   context->end_of_selection_character_index(), context);
@@ -73,9 +61,7 @@ void SelectionRecapitalizationTransformer::Transform(InputContext* context) cons
     *span->mutable_original_span() = original;
     span->set_source(TextSpan::RECAPITALIZATION);
   }
-  for (DecodedCandidate& candidate : *span->mutable_candidates()) {
-    candidate.clear_is_autocorrection();
-  }
+  DropAutocorrections(span);
   SetCursorSpanText(NextCase(*language_utils_, span->text(), span->original_span().text()),
                     context);
 }

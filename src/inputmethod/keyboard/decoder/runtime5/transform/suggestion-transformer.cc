@@ -14,6 +14,7 @@
 #include "inputmethod/keyboard/decoder/runtime5/params/decoding-context.h"
 #include "inputmethod/keyboard/decoder/runtime5/streaming/android-decoder-interface.h"
 #include "inputmethod/keyboard/decoder/runtime5/transform/segmentation-transformers.h"
+#include "inputmethod/keyboard/decoder/runtime5/transform/span-edits.h"
 #include "inputmethod/keyboard/decoder/runtime5/transform/syllable-mode-usage.h"
 #include "util/utf8/utf8.h"
 
@@ -108,7 +109,10 @@ void SuggestionTransformer::ApplyCandidate(int span_index, int candidate_index,
   }
   const bool was_chosen =
       before.source() == TextSpan::SUGGESTION || before.source() == TextSpan::AUTO_CORRECTION;
-  if (was_chosen && !candidate.is_multi_word()) *span->mutable_candidates() = before.candidates();
+  if (was_chosen && !candidate.is_multi_word()) {
+    *span->mutable_candidates() = before.candidates();
+    DropAutocorrections(span);
+  }
   decoder_->AssignSpanLanguage(context, span_index);
   PutCursorAtEnd(span_index, context);
 }
@@ -126,6 +130,7 @@ void SuggestionTransformer::SplitSentenceEnd(int language, InputContext* context
   word->mutable_original_span()->set_source(TextSpan::PREDICTION);
   word->mutable_original_span()->set_text(text);
   word->set_text(text.substr(0, cut));
+  DropAutocorrections(word);
   PutCursorAtEnd(last, context);
 
   TextSpan* const mark = InsertEmptySpan(last + 1, context);
