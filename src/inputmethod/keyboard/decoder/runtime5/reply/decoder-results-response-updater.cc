@@ -5,8 +5,6 @@
 
 #include "base/logging.h"
 #include "i18n/utf8/emoji.h"
-#include "i18n/utf8/keyboard_text.h"
-#include "i18n/utf8/unicode_property.h"
 #include "inputmethod/keyboard/decoder/base/autocorrection-criteria.h"
 #include "inputmethod/keyboard/decoder/base/text-span.h"
 #include "inputmethod/keyboard/decoder/inputcontext/ic-utils.h"
@@ -16,6 +14,7 @@
 #include "inputmethod/keyboard/decoder/runtime5/keycorrection/key-correction-manager.h"
 #include "inputmethod/keyboard/decoder/runtime5/language/language-utils-interface.h"
 #include "inputmethod/keyboard/decoder/runtime5/params/decoding-context.h"
+#include "inputmethod/keyboard/decoder/runtime5/reply/context-casing.h"
 #include "inputmethod/keyboard/decoder/runtime5/streaming/android-decoder-interface.h"
 #include "util/utf8/utf8.h"
 
@@ -40,10 +39,6 @@ DecodedCandidate* FindByText(std::string_view text, TextSpan* span) {
     if (candidate.text() == text) return &candidate;
   }
   return nullptr;
-}
-
-bool StartsWithUpperCase(std::string_view text) {
-  return !text.empty() && IsUpperUtf8Char(text.substr(0, Utf8CharLength(text[0])));
 }
 
 // One of the earlier versions of the span had this text.
@@ -79,45 +74,6 @@ void MoveTo(int index, const DecodedCandidate* candidate, TextSpan* span) {
 }
 
 }  // namespace
-
-std::string ApplyContextCasing(const LanguageUtilsInterface& language_utils, std::string_view text,
-                               const InputContext& context, Params::CapsMode caps_mode,
-                               bool keep_case) {
-  if (StartsWithChineseOrJapanese(text)) return std::string(text);
-  const int last = LastComposingSpanIndex(context);
-  std::string typed;
-  if (last >= 0 && last < context.spans_size()) typed = context.spans(last).transliteration();
-  if (typed.empty()) typed = GetComposingText(context);
-
-  const bool shifted = context.shift_mode() == SHIFT_MODE_1;
-  if (context.shift_mode() == SHIFT_MODE_2 ||
-      (shifted && caps_mode == Params::CAPS_MODE_CHARACTERS) ||
-      (!keep_case && Utf8LengthInChars(typed) >= 2 && language_utils.IsUpperCase(typed))) {
-    return language_utils.ToUpperCase(text);
-  }
-  if ((shifted && typed.empty()) || StartsWithUpperCase(typed) ||
-      language_utils.IsTitleCase(typed)) {
-    return language_utils.ToTitleCase(text);
-  }
-  return std::string(text);
-}
-
-bool AcceptsCasing(const LanguageUtilsInterface& language_utils,
-                   const DecodingContext& decoding_context, std::string_view typed_text,
-                   std::string_view text, bool starts_sentence) {
-  const auto params = decoding_context.params();
-  const Params::CorrectionCasing casing = params->correction_casing();
-  if (casing == Params::CORRECTION_CASING_ANY || language_utils.IsLowerCase(typed_text) ||
-      text.find(' ') != text.npos) {
-    return true;
-  }
-  if (language_utils.IsTitleCase(typed_text)) {
-    return casing == Params::CORRECTION_CASING_KEEP || starts_sentence ||
-           decoding_context.caps_mode() == Params::CAPS_MODE_WORDS;
-  }
-  return casing == Params::CORRECTION_CASING_KEEP && language_utils.IsUpperCase(typed_text) &&
-         language_utils.IsUpperCase(text);
-}
 
 DecoderResultsResponseUpdater::DecoderResultsResponseUpdater(const Dependencies& dependencies,
                                                              const KeyboardDecoderRequest& request,

@@ -9,6 +9,7 @@
 #include "inputmethod/keyboard/decoder/runtime5/language/language-utils-delegator.h"
 #include "inputmethod/keyboard/decoder/runtime5/learning/vocabulary-store.h"
 #include "inputmethod/keyboard/decoder/runtime5/params/decoding-context.h"
+#include "inputmethod/keyboard/decoder/runtime5/reply/context-casing.h"
 #include "inputmethod/keyboard/decoder/runtime5/requests/session-decoder-utils.h"
 
 namespace keyboard {

@@ -16,6 +16,7 @@
 #include "inputmethod/keyboard/decoder/runtime5/learning/user-history-learner.h"
 #include "inputmethod/keyboard/decoder/runtime5/learning/vocabulary-store.h"
 #include "inputmethod/keyboard/decoder/runtime5/params/decoding-context.h"
+#include "inputmethod/keyboard/decoder/runtime5/reply/context-casing.h"
 #include "inputmethod/keyboard/decoder/runtime5/streaming/android-decoder-interface.h"
 #include "inputmethod/keyboard/decoder/runtime5/transform/commit-transformer.h"
 #include "inputmethod/keyboard/decoder/runtime5/transform/segmentation-transformers.h"
