@@ -115,13 +115,12 @@ fst::Reading StreamingDecoder::LiteralContext(const InputContext& context) const
 // The languages
 
 void StreamingDecoder::ForEachWorker(const std::function<void(int)>& work) const {
-  if (num_workers() == 1) return work(0);
   auto* const metrics = metrics::MetricsManager::GetInstance();
   const int64_t client_id = metrics->GetCurrentClientId();
   const bool is_marked = crash::ThreadHasCrashMark();
   std::vector<std::thread> threads;
   threads.reserve(workers_.size());
-  for (int i = 0; i < num_workers(); ++i) {
+  for (int i = 1; i < num_workers(); ++i) {
     const auto run = [=, &work] {
       metrics->SetCurrentClientId(client_id);
       std::optional<crash::ScopedCrashMark> mark;
@@ -134,6 +133,7 @@ void StreamingDecoder::ForEachWorker(const std::function<void(int)>& work) const
       work(i);
     }
   }
+  work(0);  // this thread would only wait
   for (std::thread& thread : threads) thread.join();
 }
 

@@ -139,7 +139,7 @@ class StreamingDecoder : public AndroidDecoderInterface {
   void RestartRun(InputContext* context);
   Input PrepareInput(const InputContext& context);
   fst::Reading LiteralContext(const InputContext& context) const;
-  // Calls `work` with each worker's index, on threads of their own when there are several.
+  // Calls `work` with each worker's index, all at the same time.
   void ForEachWorker(const std::function<void(int)>& work) const;
   Results RunWorkers(const InputContext& context, const Input& input);
   // 0 when no language knows a word of the text.

@@ -75,8 +75,9 @@ bool StreamingRun::Matches(const InputContext& context, const Rules& rules) cons
 
 std::optional<StreamingRun::Continuation> StreamingRun::Compare(const InputContext& context,
                                                                 const Rules& rules) const {
+  const int composing_start = context.start_of_composing_span_index();
   const int end = context.end_of_composing_span_index();
-  if (empty() || start_ > context.start_of_composing_span_index() || end > context.spans_size()) {
+  if (empty() || start_ > composing_start || composing_start >= end || end > context.spans_size()) {
     return std::nullopt;
   }
   Continuation continuation;
