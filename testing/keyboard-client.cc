@@ -4,6 +4,7 @@
 
 #include "absl/strings/ascii.h"
 #include "absl/strings/match.h"
+#include "inputmethod/keyboard/decoder/proto/plenquorix_transcription.pb.h"
 #include "inputmethod/keyboard/decoder/runtime5/decoders.h"
 #include "testing/typing.h"
 #include "util/utf8/utf8.h"
@@ -65,19 +66,20 @@ void KeyboardClient::SetParams(const Params& params) { decoders_->SetRuntimePara
 void KeyboardClient::OpenField(std::string_view text) {
   field_ = TextField();
   field_.before = text;
-  Parse();
+  Parse(/*is_same_field=*/false);
 }
 
 void KeyboardClient::Select(size_t start, size_t end) {
   field_.Select(start, end);
-  Parse();
+  Parse(/*is_same_field=*/true);
 }
 
-void KeyboardClient::Parse() {
+void KeyboardClient::Parse(bool is_same_field) {
   ParseInputContextRequest request;
   request.set_text_before_selection(field_.text_before_cursor());
   request.set_selected_text(field_.selected);
   request.set_text_after_selection(field_.text_after_cursor());
+  request.set_use_stored_context(is_same_field);
   *request.mutable_request_metadata() = NextRequest();
   const ParseInputContextResponse response = decoders_->ParseInputContext(request);
   sequence_number_ = response.input_context_sequence_number();
@@ -153,6 +155,57 @@ bool KeyboardClient::Pick(std::string_view suggestion) {
   Apply(decoders_->OnSuggestionPress(request).client_diff());
   if (suggests_) Suggest();
   return true;
+}
+
+void KeyboardClient::Recapitalize() {
+  RecapitalizeSelectionRequest request;
+  *request.mutable_request_metadata() = NextRequest();
+  const RecapitalizeSelectionResponse response = decoders_->RecapitalizeSelection(request);
+  if (response.sequence_number() == 0) return;
+  sequence_number_ = response.sequence_number();
+  lost_diff_ |= response.old_selected_text() != field_.selected;
+  field_.selected = response.new_selected_text();
+}
+
+void KeyboardClient::Scrub(std::string_view text) {
+  const size_t cursor = field_.text_before_cursor().size();
+  field_.Select(cursor - text.size(), cursor);  // the session learns of it with the request
+  ScrubDeleteRequest request;
+  *request.mutable_request_metadata() = NextRequest();
+  request.set_text(std::string(text));
+  Apply(decoders_->OnScrubDelete(request).client_diff());
+}
+
+void KeyboardClient::SendDictation(VoiceTranscriptionData::Event event,
+                                   const std::string& streaming_context) {
+  VoiceTranscriptionRequest request;
+  *request.mutable_request_metadata() = NextRequest();
+  request.mutable_data()->set_event(event);
+  request.mutable_data()->set_streaming_context(streaming_context);
+  Apply(decoders_->OnVoiceTranscription(request).client_diff());
+}
+
+void KeyboardClient::BeginDictation() { SendDictation(VoiceTranscriptionData::VOICE_EVENT_0, ""); }
+
+void KeyboardClient::Dictate(std::string_view final_text, std::string_view pending_text) {
+  plenquorix::transcription::StreamingInputContext transcription;
+  for (const std::string_view text : {final_text, pending_text}) {
+    if (text.empty()) continue;
+    auto* const span = transcription.add_spans();
+    span->set_text(std::string(text));
+    span->set_is_final(text.data() == final_text.data());
+  }
+  SendDictation(VoiceTranscriptionData::VOICE_EVENT_1, transcription.SerializeAsString());
+}
+
+void KeyboardClient::EndDictation() { SendDictation(VoiceTranscriptionData::VOICE_EVENT_2, ""); }
+
+void KeyboardClient::AbortComposing() {
+  AbortComposingRequest request;
+  *request.mutable_request_metadata() = NextRequest();
+  Apply(decoders_->AbortComposing(request).client_diff());
+  const size_t cursor = field_.text_before_cursor().size();
+  Select(cursor, cursor + field_.selected.size());
 }
 
 void KeyboardClient::Suggest() {

@@ -51,6 +51,17 @@ class KeyboardClient {
   // False when there is no such suggestion.
   bool Pick(std::string_view suggestion);
 
+  void Recapitalize();
+  // The finger slid over this text, which ends at the cursor, and lifted.
+  void Scrub(std::string_view text);
+
+  void BeginDictation();
+  // What will not change is sent once, the rest with each update anew.
+  void Dictate(std::string_view final_text, std::string_view pending_text);
+  void EndDictation();
+
+  void AbortComposing();
+
   void Suggest();
   void set_suggests(bool suggests) { suggests_ = suggests; }
 
@@ -70,7 +81,9 @@ class KeyboardClient {
   void Apply(const keyboard::decoder::ClientDiff& diff);
 
  private:
-  void Parse();
+  void Parse(bool is_same_field);
+  void SendDictation(keyboard::decoder::VoiceTranscriptionData::Event event,
+                     const std::string& streaming_context);
 
   keyboard::decoder::Decoders* const decoders_;
   Params params_;

@@ -175,6 +175,11 @@ SentenceRules::Repair SentenceRules::RepairPeriod(InputContext* context, int ind
     const int length = TextSpanCharLength(word);
     if (length > 1) SplitTextSpan(index, length - 1, context);
     context->mutable_spans(length > 1 ? index + 1 : index)->set_is_separator(true);
+    // With the cursor inside the word the full stop was not just typed.
+    if (context->end_of_selection_span_index() <= index &&
+        context->end_of_composing_span_index() == index + 2) {
+      context->set_end_of_composing_span_index(index + 1);
+    }
     return Repair::kSplit;
   }
   return Repair::kNone;

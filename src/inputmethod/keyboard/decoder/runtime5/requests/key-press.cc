@@ -165,6 +165,8 @@ ScrubDeleteResponse AndroidDecoderWrapper::OnScrubDelete(const ScrubDeleteReques
   if (NumCodepointsBeforeCursor(edit.before) < count) {
     ParseInputContextRequest parse;
     parse.set_selected_text(request.text());
+    parse.set_text_after_selection(GetTextAfterCursor(edit.before));
+    parse.set_text_before_cut(true);  // or deleting would stop there
     *parse.mutable_input_context() = std::move(edit.before);
     edit.before = parser_->Parse(parts_.decoding_context->caps_mode(), parse);
     if (const int error = CheckContext(edit.before); error != 0) {

@@ -22,7 +22,6 @@ namespace keyboard {
 namespace decoder {
 namespace {
 
-constexpr int32_t kTextKeyCode = -10027;  // enters a text that is no word
 constexpr std::string_view kLeftToRightIsolate = "\u2066";
 constexpr std::string_view kPopDirectionalIsolate = "\u2069";
 
@@ -96,6 +95,7 @@ class KeyInsertion {
                                                          IsNextToNonSeparator(*context_, index));
     if (!inside_word || key_.is_separator || IsTransliterated()) return false;
     const TextSpan& span = context_->spans(index);
+    if (span.is_separator()) return false;  // the cursor was put behind an emoji
     return span.segment_id() != 0 || span.source() == TextSpan::USER_EDIT ||
            key_.replaces_selection;
   }
@@ -148,7 +148,9 @@ class KeyInsertion {
         (span->segment_id() != 0 || IsTypedSource(span->source()))) {
       return;
     }
+    const bool leaves_separator = span->is_separator();
     StartSpan(index + 1);
+    if (leaves_separator) context_->set_start_of_composing_span_index(index + 1);
     if (key_.is_separator) context_->mutable_spans(index + 1)->set_is_separator(true);
   }
 
@@ -172,7 +174,10 @@ class KeyInsertion {
     const std::string text = absl::StrCat(Sv(FirstCharacters(span->text(), character)), inserted,
                                           Sv(TextFromCharacter(span->text(), character)));
 
-    if (length == 0 && key_.is_separator) span->set_is_separator(true);
+    if (length == 0 && key_.is_separator) {
+      span->set_is_separator(true);
+      span->clear_candidates();  // words that might have come here: picking one must not replace it
+    }
     if (span->source() != TextSpan::USER_EDIT) span->set_source(TextSpan::TAP);
     TextSpanSetText(span, text, /*strip_zero_width_spaces=*/false);
     DropAutocorrections(span);

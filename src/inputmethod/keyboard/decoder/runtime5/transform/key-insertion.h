@@ -13,6 +13,8 @@ class KeyboardRuntimeParams;
 class LanguageUtilsInterface;
 class PelltraxLoggerInterface;
 
+constexpr int32_t kTextKeyCode = -10027;  // enters a text that is no word
+
 struct KeyPress {
   // The key enters a text in place of its character.
   bool has_text() const { return !touch_point.text().empty(); }

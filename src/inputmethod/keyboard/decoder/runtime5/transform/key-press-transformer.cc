@@ -11,6 +11,7 @@
 
 #include "absl/container/flat_hash_set.h"
 #include "base/logging.h"
+#include "i18n/utf8/emoji.h"
 #include "i18n/utf8/keyboard_text.h"
 #include "inputmethod/keyboard/decoder/base/text-span.h"
 #include "inputmethod/keyboard/decoder/inputcontext/ic-utils.h"
@@ -84,7 +85,9 @@ class KeyPressTransformer::Rules {
   void SetTouchPoint(const TouchPoint& touch_point) {
     key_.touch_point = touch_point;
     key_.code = touch_point.has_tapped_code() ? touch_point.tapped_code() : 0;
-    key_.is_separator = language_.IsSeparator(key_.code);
+    // Emoji come as texts, too, and never become part of a word.
+    key_.is_separator = language_.IsSeparator(key_.code) || key_.code == kTextKeyCode ||
+                        TextStartsWithEmoji(key_.touch_point.text());
     // A touch beside the layout's keys counts by its code alone.
     if (!IsOnLayout(key_.code)) {
       key_.touch_point.set_x(-std::numeric_limits<float>::infinity());

@@ -1,0 +1,401 @@
+#include "testing/random-typist.h"
+
+#include <algorithm>
+#include <map>
+#include <optional>
+#include <random>
+#include <utility>
+
+#include "absl/strings/match.h"
+#include "absl/strings/str_cat.h"
+#include "base/strings.h"
+#include "i18n/utf8/keyboard_text.h"
+#include "i18n/utf8/unicode_property.h"
+#include "inputmethod/keyboard/decoder/base/caser.h"
+#include "inputmethod/keyboard/decoder/base/text-span.h"
+#include "inputmethod/keyboard/decoder/inputcontext/ic-utils.h"
+#include "inputmethod/keyboard/decoder/inputcontext/input-context-parser.h"
+#include "inputmethod/keyboard/decoder/runtime5/candidates/candidate-alignment.h"
+#include "inputmethod/keyboard/decoder/runtime5/candidates/candidate-utils.h"
+#include "inputmethod/keyboard/decoder/runtime5/decoders.h"
+#include "testing/context-text.h"
+#include "testing/keyboard-client.h"
+#include "util/utf8/utf8.h"
+
+namespace fixtures {
+
+using namespace keyboard::decoder;  // NOLINT: nothing else is named here
+
+namespace {
+
+constexpr int kMaxCharacterLength = 8;  // in code points: what one backspace removes
+constexpr int kMaxWordDeletion = 10;
+
+struct Keys {
+  std::vector<std::string> letters;
+  std::vector<std::string> marks;  // what stands between words
+  std::string extra;
+};
+
+const Keys& KeysOf(std::string_view language) {
+  static const auto* const keys = new std::map<std::string, Keys, std::less<>>{
+      {"en", {{"a", "b", "e", "é", "o", "'", "m", "r", "3"}, {" ", " ", ",", ".", "!", "\""}, "x"}},
+      {"fr", {{"a", "e", "é", "l", "’"}, {" ", " ", ",", ".", "!", "»"}, "x"}},
+      {"hi", {{"क", "ष", "्", "ि", "\u200D"}, {" ", " ", ",", "."}, "ञ"}},
+      {"si", {{"ශ", "්", "\u200D", "ර"}, {" ", " ", ",", "."}, "ක"}},
+      {"ko", {{"한", "국", "말", "어"}, {" ", " ", ",", "."}, "끝"}},
+      {"th", {{"ท", "ี", "่", "น"}, {" ", ",", "."}, "ฮ"}},
+      {"zh", {{"n", "i", "h", "a", "o", "你"}, {" ", "。", "，"}, "x"}},
+      {"ja", {{"か", "な", "さ", "n"}, {" ", "。", "、"}, "ん"}},
+  };
+  return keys->find(language)->second;
+}
+
+const std::vector<std::string>& Emoji() {
+  static const auto* const emoji = new std::vector<std::string>{
+      "😀", "👍🏽", "👨‍👩‍👧", "🇩🇪", "1\uFE0F\u20E3", "❤\uFE0F"};
+  return *emoji;
+}
+
+// Where a cursor can stand: not within an emoji.
+std::vector<size_t> CursorPlaces(std::string_view text) {
+  std::vector<size_t> places;
+  for (size_t i = 0; i < text.size();) {
+    places.push_back(i);
+    const auto emoji = std::find_if(Emoji().begin(), Emoji().end(), [&](const std::string& emoji) {
+      return text.substr(i, emoji.size()) == emoji;
+    });
+    i += emoji == Emoji().end() ? Utf8CharLength(text[i]) : emoji->size();
+  }
+  places.push_back(text.size());
+  return places;
+}
+
+int CountCoveredSpans(const DecodedCandidate& candidate) {
+  int count = 0;
+  for (CandidateAlignmentIterator unit(candidate, alignment::kEnd); !unit.done(); unit.Next()) {
+    count += unit.spans();
+  }
+  return std::max(count, 1);
+}
+
+// The text around the cursor without what the session may change by itself.
+struct CleanText {
+  std::string before, selected, after;
+
+  bool operator==(const CleanText& other) const {
+    return before == other.before && selected == other.selected && after == other.after;
+  }
+  std::string line() const { return absl::StrCat(before, "|", selected, "|", after); }
+};
+
+class Typist {
+ public:
+  Typist(const TypistOptions& options, const SessionFactory& make_session)
+      : options_(options),
+        keys_(KeysOf(options.language)),
+        caser_(MakeCaser(options.language)),
+        session_(make_session(options)),
+        client_(session_.get(), options.params) {
+    client_.set_suggests(false);
+    client_.OpenField();
+  }
+
+  // What was done, and what is wrong after it.
+  std::string Step(uint32_t seed) {
+    random_.seed(seed);
+    done_.clear();
+    std::string error = Act();
+    if (error.empty()) error = CheckSession();
+    absl::StrAppend(&log_, done_, "    ", client_.field().line(), "    ", LineOf(client_.context()),
+                    "\n");
+    return error;
+  }
+
+  const std::string& log() const { return log_; }
+
+ private:
+  int Below(int n) { return static_cast<int>(random_() % n); }
+  template <typename Values>
+  const auto& OneOf(const Values& values) {
+    return values[Below(static_cast<int>(std::size(values)))];
+  }
+
+  std::string Clean(std::string_view text) const {
+    std::string clean;
+    const std::string lower = caser_->ToLower(text);
+    for (const int32_t codepoint : CodepointsFromUtf8(lower)) {
+      if (!IsWhitespaceCodepoint(codepoint)) AppendUtf8(codepoint, &clean);
+    }
+    if (!options_.knows_corrections) return clean;
+    for (size_t at; (at = clean.find(keys_.extra)) != clean.npos;) {
+      clean.erase(at, keys_.extra.size());
+    }
+    return clean;
+  }
+
+  CleanText Text() const {
+    const TextField& field = client_.field();
+    return {Clean(field.text_before_cursor()), Clean(field.selected),
+            Clean(field.text_after_cursor())};
+  }
+
+  std::string Expect(const CleanText& expected) const {
+    if (!options_.knows_corrections || Text() == expected) return "";
+    return absl::StrCat("the field holds ", Text().line(), " instead of ", expected.line());
+  }
+
+  std::string Act() {
+    const int action = Below(100);
+    if (action < 40) return TypeKey(OneOf(keys_.letters), true);
+    if (action < 55) return TypeKey(OneOf(keys_.marks), false);
+    if (action < 57) return TypeKey(OneOf(Emoji()), false);
+    if (action < 72) return Backspace();
+    if (action < 78) return Pick();
+    if (action < 82) return Gesture();
+    if (action < 89) return MoveCursor();
+    if (action < 93) return SelectSome();
+    if (action < 95) return Recapitalize();
+    if (action < 97) return Scrub();
+    if (action < 99) return Dictate();
+    return Abort();
+  }
+
+  void MaybeSuggest() {
+    if (Below(5) == 0) return;
+    client_.Suggest();
+    done_ += " (suggestions)";
+  }
+
+  std::string TypeKey(const std::string& text, bool is_letter) {
+    const CleanText old = Text();
+    done_ = "type " + text;
+    if (Utf8CodepointCount(text) == 1) {
+      client_.Type(text);
+    } else {
+      TouchPoint key;
+      key.set_text(text);
+      client_.Press(key);
+    }
+    CleanText expected = {old.before + Clean(text), "", old.after};
+    if (text == " " && Text().before == old.before + ".") expected.before += '.';  // two blanks
+    std::string error = Expect(expected);
+    if (error.empty() && is_letter) error = CheckTypedLetter();
+    MaybeSuggest();
+    return error.empty() ? Expect(expected) : error;
+  }
+
+  // Words that are typed are words for the session, too.
+  std::string CheckTypedLetter() const {
+    const InputContext context = client_.context();
+    const SpanView spans = GetTextSpanTextsBeforeCursor(context);
+    const auto span = std::find_if(spans.rbegin(), spans.rend(),
+                                   [](const TextSpan* span) { return !span->text().empty(); });
+    const bool wrong = span != spans.rend() && (*span)->is_separator() &&
+                       !ContainsChineseOrJapanese((*span)->text());
+    return wrong ? "a typed letter is in a separator" : "";
+  }
+
+  std::string Backspace() {
+    const CleanText old = Text();
+    const int held = Below(4) == 0 ? 1 + Below(30) : 0;
+    done_ = absl::StrCat("backspace ", held);
+    client_.Backspace(held);
+    const CleanText text = Text();
+    MaybeSuggest();
+    if (!options_.knows_corrections) return "";
+    if (text.after != old.after) return absl::StrCat("lost text behind: ", text.line());
+    if (!old.selected.empty()) return Expect({old.before, "", old.after});
+    if (!absl::StartsWith(old.before, text.before)) {
+      return absl::StrCat("changed ", old.line(), " to ", text.line());
+    }
+    const std::string removed = old.before.substr(text.before.size());
+    const int length = Utf8LengthInChars(removed);
+    const bool whole_word = length <= Utf8LengthInChars(last_word_) && last_word_ == removed;
+    const int allowed = held > 0 ? kMaxWordDeletion : kMaxCharacterLength;
+    if (length > allowed && !whole_word) return absl::StrCat("removed all of ", removed);
+    return "";
+  }
+
+  // What is still on the strip may be older than the text. A pick replaces what it was offered for.
+  std::string Pick() {
+    if (client_.candidates().empty()) return "";
+    const std::string text = OneOf(client_.candidates()).text();
+    const auto candidate =
+        std::find_if(client_.candidates().begin(), client_.candidates().end(),
+                     [&](const DecodedCandidate& other) { return other.text() == text; });
+    const InputContext context = client_.context();
+    const auto position = FindCandidateById(context, candidate->candidate_id(), true);
+    const CleanText old = Text();
+    done_ = "pick " + text;
+    client_.Pick(text);
+    if (!position) return Expect(old);
+
+    last_word_ = Clean(text);
+    const int size = context.spans_size();
+    const std::string after = Clean(JoinTexts(SpansBetween(context, position->span + 1, size)));
+    const int first = position->span + 1 - CountCoveredSpans(*candidate);
+    const std::string known = Clean(JoinTexts(SpansBetween(context, first, size)));
+    const std::string all = old.before + old.selected + old.after;
+    CleanText expected = {all.substr(0, all.size() - known.size()) + last_word_, "", after};
+    if (position->span != LastComposingSpanIndex(context)) {  // the cursor need not go there
+      const CleanText text = Text();
+      if (text.before + text.after == expected.before + expected.after) expected = text;
+    }
+    const std::string error = Expect(expected);
+    MaybeSuggest();
+    return error;
+  }
+
+  std::string Gesture() {
+    const CleanText old = Text();
+    const std::string word = "hello";
+    done_ = "gesture " + word;
+    client_.Gesture(word);
+    last_word_ = Clean(word);
+    return Expect({old.before + last_word_, "", old.after});
+  }
+
+  std::string MoveCursor() {
+    const std::string text = client_.field().text();
+    const size_t at = OneOf(CursorPlaces(text));
+    done_ = absl::StrCat("cursor to ", at);
+    client_.Select(at, at);
+    const std::string error = Expect({Clean(text.substr(0, at)), "", Clean(text.substr(at))});
+    MaybeSuggest();
+    return error;
+  }
+
+  std::string SelectSome() {
+    const std::string text = client_.field().text();
+    const std::vector<size_t> starts = CursorPlaces(text);
+    size_t start = OneOf(starts), end = OneOf(starts);
+    if (start > end) std::swap(start, end);
+    done_ = absl::StrCat("select ", start, " to ", end);
+    client_.Select(start, end);
+    return "";
+  }
+
+  std::string Recapitalize() {
+    const CleanText old = Text();
+    done_ = "recapitalize";
+    client_.Recapitalize();
+    return Expect(old);
+  }
+
+  // A finger that slides from the backspace key selects what it will delete.
+  std::string Scrub() {
+    const TextField& field = client_.field();
+    const std::string before = field.text_before_cursor();
+    const size_t start = OneOf(CursorPlaces(before));
+    if (!field.selected.empty() || start == before.size()) return "";
+    const std::string after = Clean(field.text_after_cursor());
+    done_ = "scrub " + before.substr(start);
+    client_.Scrub(before.substr(start));
+    return Expect({Clean(before.substr(0, start)), "", after});
+  }
+
+  std::string Dictate() {
+    static constexpr std::string_view kWords[] = {"two", "words", "no", "I", "3.5", "so,"};
+    done_ = "dictate";
+    client_.BeginDictation();
+    const CleanText old = Text();  // without the word that the cursor was in
+    std::string text, pending;
+    for (int updates = 1 + Below(6); updates > 0; --updates) {
+      const std::string word(OneOf(kWords));
+      pending += text.empty() ? word : " " + word;
+      text += text.empty() ? word : " " + word;
+      const std::string final_text = Below(3) == 0 ? std::exchange(pending, "") : "";
+      absl::StrAppend(&done_, " [", final_text, "|", pending, "]");
+      client_.Dictate(final_text, pending);
+      const std::string error = Expect({old.before + Clean(text), "", old.after});
+      if (!error.empty()) return error;
+    }
+    client_.EndDictation();
+    last_word_.clear();
+    return Expect({old.before + Clean(text), "", old.after});
+  }
+
+  std::string Abort() {
+    const CleanText old = Text();
+    done_ = "abort";
+    client_.AbortComposing();
+    return Expect(old);
+  }
+
+  // The session knows the text field: all of it behind the cursor, and the end of what is before.
+  std::string CheckSession() const {
+    const InputContext context = client_.context();
+    const InputContextError error = ValidateInputContext(context);
+    if (error != InputContextError::kNone) return InputContextErrorText(error, context);
+    if (!client_.Agrees()) return "a diff did not fit";
+    const TextField& field = client_.field();
+    std::string before = JoinTexts(SpansBetween(context, 0, context.spans_size()));
+    const std::string after = GetTextAfterCursor(context);
+    const std::string selected = GetSelectedText(context);
+    before.resize(before.size() - after.size() - selected.size());
+    if (after == field.text_after_cursor() && selected == field.selected &&
+        absl::EndsWith(field.text_before_cursor(), before)) {
+      return "";
+    }
+    return absl::StrCat("the session holds ", before, "<", selected, ">", after);
+  }
+
+  const TypistOptions options_;
+  const Keys& keys_;
+  const std::unique_ptr<CaserInterface> caser_;
+  const std::unique_ptr<Decoders> session_;
+  KeyboardClient client_;
+  std::mt19937 random_;
+  std::string last_word_;  // entered at once, and so taken back at once
+  std::string done_;
+  std::string log_;
+};
+
+// What is wrong in the end, with all that was done; nothing when all went well.
+std::string Run(const TypistOptions& options, const SessionFactory& make_session,
+                std::vector<uint32_t>* steps) {
+  Typist typist(options, make_session);
+  for (size_t i = 0; i < steps->size(); ++i) {
+    const std::string error = typist.Step((*steps)[i]);
+    if (error.empty()) continue;
+    steps->resize(i + 1);
+    return absl::StrCat(options.language, "\n", typist.log(), error, "\n");
+  }
+  return "";
+}
+
+}  // namespace
+
+std::string_view ExtraLetter(std::string_view language) { return KeysOf(language).extra; }
+
+std::string TypeAtRandom(const TypistOptions& options, const SessionFactory& make_session,
+                         uint32_t seed, int runs, int run_length) {
+  std::mt19937 random(seed);
+  for (; runs > 0; --runs) {
+    std::vector<uint32_t> steps(run_length);
+    for (uint32_t& step : steps) step = random();
+    std::string failure = Run(options, make_session, &steps);
+    if (failure.empty()) continue;
+    // Leave out what is not needed to make it fail.
+    for (size_t length = steps.size() / 2; length > 0;) {
+      const size_t old_size = steps.size();
+      for (size_t at = 0; at + length <= steps.size();) {
+        std::vector<uint32_t> fewer = steps;
+        fewer.erase(fewer.begin() + at, fewer.begin() + at + length);
+        const std::string still = Run(options, make_session, &fewer);
+        if (still.empty()) {
+          at += length;
+        } else {
+          steps = std::move(fewer);
+          failure = still;
+        }
+      }
+      if (steps.size() == old_size || length > 1) length /= 2;
+    }
+    return failure;
+  }
+  return "";
+}
+
+}  // namespace fixtures

@@ -1,0 +1,45 @@
+#ifndef TESTING_RANDOM_TYPIST_H_
+#define TESTING_RANDOM_TYPIST_H_
+
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "inputmethod/keyboard/decoder/proto/keyboard-decoder.pb.h"
+
+namespace keyboard::decoder {
+class Decoders;
+}
+
+namespace fixtures {
+
+// Does at random what people do on a keyboard, and checks after each step that the text field still
+// holds what the session believes, and that no letter was lost or doubled.
+//
+// It wants a session whose corrections only append the extra letter, which is never typed: then
+// blanks, capitals and that letter are all that may differ from a plain editor. With a real model
+// it checks the text field alone.
+struct TypistOptions {
+  std::string language = "en";
+  keyboard::decoder::KeyboardRuntimeParams params;
+  bool knows_corrections = true;  // they only append the extra letter
+};
+
+// What a step needs of the world: a fresh session for each run.
+using SessionFactory =
+    std::function<std::unique_ptr<keyboard::decoder::Decoders>(const TypistOptions& options)>;
+
+// The letter that only corrections write.
+std::string_view ExtraLetter(std::string_view language);
+
+// Types for a number of steps, each run of `run_length` steps in a session of its own. Returns what
+// went wrong first, as the shortest run of steps that shows it, or nothing.
+std::string TypeAtRandom(const TypistOptions& options, const SessionFactory& make_session,
+                         uint32_t seed, int runs, int run_length);
+
+}  // namespace fixtures
+
+#endif  // TESTING_RANDOM_TYPIST_H_
