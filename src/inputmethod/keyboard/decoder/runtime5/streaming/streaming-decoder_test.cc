@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <map>
 #include <memory>
 #include <set>
 #include <string>
@@ -11,10 +12,12 @@
 #include <utility>
 #include <vector>
 
+#include "inputmethod/keyboard/decoder/runtime5/fst/make-personalized-decoder.h"
 #include "inputmethod/keyboard/decoder/runtime5/language/language-utils-delegator.h"
 #include "inputmethod/keyboard/decoder/runtime5/language/language-utils.h"
 #include "inputmethod/keyboard/decoder/runtime5/params/decoding-context.h"
 #include "testing/context-text.h"
+#include "testing/keyboard-model.h"
 #include "testing/languages.h"
 #include "testing/scripted-language.h"
 #include "testing/typing.h"
@@ -101,6 +104,33 @@ class StreamingDecoderTest : public ::testing::Test {
   fixtures::ScriptedLanguage* last_ = nullptr;
   std::unique_ptr<StreamingDecoder> decoder_;
 };
+
+// With a real model. The word costs what the search alone says, 3.847, and 3 for being another one
+// than the typed text, which costs 8 and 2.5 for each key.
+TEST_F(StreamingDecoderTest, ScoresWordAndTypedText) {
+  fst::FstModelParams params = fixtures::SmallModelParams();
+  params.mutable_bikey_model_params()->set_lattice_literals_start_penalty(8);
+  const fixtures::TemporaryDirectory directory;
+  ASSERT_TRUE(fixtures::WriteKeyboardModel(
+      fixtures::BuildKeyboardModel(fixtures::SmallWordCounts(), fixtures::SmallPairCounts()),
+      params, directory.path()));
+  StreamingDecoder::Options options;
+  options.decoding_context = &decoding_context_;
+  options.language_utils = &languages_;
+  options.decoder_factory = MakePersonalizedDecoder;
+  decoder_ = std::make_unique<StreamingDecoder>(std::move(options));
+  decoder_->SetKeyboardLayout(fixtures::QwertyLayout());
+  ASSERT_TRUE(decoder_->LoadLanguageModel(directory.path(), "en", ""));
+
+  InputContext context = Typed("[gello^]");
+  context.mutable_spans(0)->set_starts_sentence(true);
+  std::map<std::string, float> scores;
+  for (const DecodedCandidate& candidate : Decode(&context)) {
+    scores.emplace(candidate.text(), candidate.score());
+  }
+  EXPECT_NEAR(scores["hello"], -6.847, 1e-3);
+  EXPECT_NEAR(scores["gello"], -20.5, 1e-3);
+}
 
 TEST_F(StreamingDecoderTest, ALanguageThatDoesNotLoadLeavesNoTrace) {
   DecoderExperimentParams params;
