@@ -97,12 +97,14 @@ class Keys {
 
   // Offers candidates for the word at the cursor, the first as its correction.
   void Suggest(std::initializer_list<std::string_view> texts) {
+    InputContext before = context_;
     TextSpan* span = context_.mutable_spans(LastComposingSpanIndex(context_));
     span->clear_candidates();
     for (const std::string_view text : texts) {
       span->add_candidates()->set_text(std::string(text));
     }
     span->mutable_candidates(0)->set_is_autocorrection(true);
+    Update(std::move(before));
   }
 
   const KeyPressTransformer& key_press() const { return key_press_; }
