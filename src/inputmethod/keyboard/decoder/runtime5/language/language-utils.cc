@@ -9,6 +9,7 @@
 #include <utility>
 #include <vector>
 
+#include "absl/strings/ascii.h"
 #include "absl/strings/match.h"
 #include "absl/strings/str_join.h"
 #include "absl/strings/str_split.h"
@@ -264,6 +265,9 @@ class LanguageUtils : public LanguageUtilsInterface {
   }
 
   bool IsDecodable(std::string_view text) const override {
+    // Each key press asks for every word of the text, and most are plain.
+    const auto is_plain = [](char c) { return absl::ascii_isalpha(static_cast<unsigned char>(c)); };
+    if (!text.empty() && std::all_of(text.begin(), text.end(), is_plain)) return true;
     const std::vector<int32_t> codepoints = CodepointsFromUtf8(text);
     if (codepoints.empty() || IsDecodableDigit(codepoints.front())) return false;
     if (!uses_cjk_ && std::any_of(codepoints.begin(), codepoints.end(), IsCjkCodepoint)) {
