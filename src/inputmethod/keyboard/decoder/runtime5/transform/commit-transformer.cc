@@ -223,6 +223,7 @@ void CommitTransformer::InsertAutospaceBeforeLastSpan(InputContext* context) con
   if (decoding_context_->caps_mode() == KeyboardRuntimeParams::CAPS_MODE_SENTENCES &&
       language_utils_->IsLowerCase(word->text())) {
     word->set_text(language_utils_->ToTitleCase(word->text()));
+    DropAutocorrections(word);
   }
 }
 

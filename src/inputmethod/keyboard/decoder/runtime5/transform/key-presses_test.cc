@@ -2,6 +2,7 @@
 
 #include <string>
 #include <string_view>
+#include <thread>
 #include <vector>
 
 #include "absl/strings/str_cat.h"
@@ -427,6 +428,24 @@ TEST(KeyPressesTest, TouchesBesideTheLayoutHaveNoPlace) {
   const auto& touch_points = keys.context().spans(0).touch_data().touch_points();
   EXPECT_EQ(touch_points[0].x(), 0);
   EXPECT_LT(touch_points[1].x(), 0);
+}
+
+// For ThreadSanitizer: the host changes settings and layout while the user types.
+TEST(KeyPressesTest, TypesWhileSettingsChange) {
+  Keys keys;
+  std::thread host([&keys] {
+    for (int i = 0; i < 200; ++i) {
+      keys.params().set_double_space_period(i % 2 == 0);
+      keys.params().set_double_space_period_text(i % 3 == 0 ? ". " : "! ");
+      keys.SetParams();
+      KeyboardLayout layout;
+      layout.add_keys()->set_code('a' + i % 26);
+      layout.add_dynamic_rules()->set_pattern("a");
+      keys.SetLayout(layout);
+    }
+  });
+  for (int i = 0; i < 20; ++i) keys.Type("hello, world__<<");
+  host.join();
 }
 
 TEST(KeyPressesTest, RefusesMoreThanOneTouch) {
