@@ -7,9 +7,9 @@
 #include "inputmethod/keyboard/decoder/fst/bikey/bikey-model.h"
 #include "inputmethod/keyboard/decoder/fst/fst-keyboard-decoder.h"
 #include "inputmethod/keyboard/decoder/fst/model/search-params.h"
-#include "inputmethod/keyboard/decoder/fst/rescoring/dynamic-lm-rescoring-model.h"
+#include "inputmethod/keyboard/decoder/fst/prediction/next-word-predictor-factory.h"
+#include "inputmethod/keyboard/decoder/fst/prediction/subword-completion-predictor.h"
 #include "inputmethod/keyboard/decoder/proto/decoder-adaptation.pb.h"
-#include "speech/decoder2/contrib/keyboard/word_completions.h"
 #include "speech/decoder2/rescoring/rescoring_lm_params.pb.h"
 #include "speech/portable/fst/augmented_symbol_table.h"
 #include "testing/typing.h"
@@ -19,6 +19,7 @@ namespace fixtures {
 using keyboard::decoder::CharSymbols;
 using keyboard::decoder::CharToWordFst;
 using keyboard::decoder::DynamicLmRescoringModel;
+using keyboard::decoder::NextWordPredictorParts;
 using keyboard::decoder::TouchPointRange;
 using keyboard::decoder::fst::BikeyModel;
 using keyboard::decoder::fst::CharLmWordContext;
@@ -76,20 +77,34 @@ std::unique_ptr<Typist> Typist::Create(const FstModel& model, const FstSearchPar
   decoder_parts.spatial_model = typist->spatial_model_.get();
   typist->user_model_ = parts.user_model;
   if (parts.user_model != nullptr) {
-    auto rescoring = std::make_unique<DynamicLmRescoringModel>(
-        std::vector{parts.user_model}, typist->word_symbols_.get(), &model,
-        keyboard::decoder::DecoderAdaptationParams());
-    if (!rescoring->Init({})) return nullptr;
+    typist->rescoring_ = typist->MakeRescoring();
+    auto rescoring = typist->MakeRescoring();
+    if (rescoring == nullptr) return nullptr;
     for (const std::string& word : rescoring->BuildVocabulary()) typist->AddSymbol(word);
     decoder_parts.rescoring_model = std::move(rescoring);
   }
-  decoder_parts.completion_factory = speech_decoder::keyboard::MakeWordCompletionPredictor;
+  NextWordPredictorParts next_words;
+  next_words.main_lm = model.lm_fst();
+  next_words.word_symbols = typist->word_symbols_.get();
+  next_words.rescoring_model = typist->rescoring_.get();
+  next_words.weight_discounter = model.weight_discounter();
+  next_words.bise_symbols = model.bise_symbols();
+  typist->next_words_ = MakeNextWordPredictor(next_words, model.params());
+  if (typist->next_words_ == nullptr) return nullptr;
+  decoder_parts.completion_factory = CompletionFactoryFor(model, typist->next_words_.get());
   auto decoder = FstKeyboardDecoder::Create(std::move(decoder_parts));
   if (decoder == nullptr) return nullptr;
   typist->decoder_ = std::make_unique<LatencyAdaptingDecoder>(
       std::move(decoder), params, model.params().latency_adaptation_params(),
       std::move(parts.clock));
   return typist;
+}
+
+std::unique_ptr<DynamicLmRescoringModel> Typist::MakeRescoring() const {
+  auto rescoring = std::make_unique<DynamicLmRescoringModel>(
+      std::vector{user_model_}, word_symbols_.get(), model_,
+      keyboard::decoder::DecoderAdaptationParams());
+  return rescoring->Init({}) ? std::move(rescoring) : nullptr;
 }
 
 bool Typist::AddSymbol(std::string_view word) {

@@ -7,6 +7,8 @@
 #include "inputmethod/keyboard/decoder/fst/context/word-context.h"
 #include "inputmethod/keyboard/decoder/fst/latency-adapting-decoder.h"
 #include "inputmethod/keyboard/decoder/fst/model/fst-model.h"
+#include "inputmethod/keyboard/decoder/fst/prediction/next-word-predictor-interface.h"
+#include "inputmethod/keyboard/decoder/fst/rescoring/dynamic-lm-rescoring-model.h"
 #include "inputmethod/keyboard/decoder/fst/result/fst-decoder-hypothesis.h"
 #include "inputmethod/keyboard/decoder/fst/words/char-to-word-fst.h"
 #include "inputmethod/keyboard/decoder/lm/dynamic/dynamic-lm.h"
@@ -51,6 +53,11 @@ class Typist {
   keyboard::decoder::fst::FstDecoderHypothesisList Type(const keyboard::decoder::TouchData& touches,
                                                         bool with_completions = false);
 
+  // What may follow the context, with its cost.
+  keyboard::decoder::WordPredictions Predict(int32_t count) {
+    return next_words_->Predict(context_.get(), count);
+  }
+
   // The user has typed this text so often, with "<S>" for the start of a sentence. Needs a model of
   // the user's.
   void Learn(std::string_view text, int times = 1);
@@ -67,6 +74,7 @@ class Typist {
   // Gives a word a label and makes it typable, from the next start of the search on. False in
   // models without room for it.
   bool AddSymbol(std::string_view word);
+  std::unique_ptr<keyboard::decoder::DynamicLmRescoringModel> MakeRescoring() const;
 
   const keyboard::decoder::fst::FstModel* model_;
   speech_decoder::FstSearchParams params_;
@@ -75,6 +83,9 @@ class Typist {
   std::unique_ptr<keyboard::decoder::CharToWordFst> user_words_;  // null without room for them
   std::unique_ptr<keyboard::decoder::fst::WordContextInterface> context_;
   std::unique_ptr<keyboard::decoder::fst::SpatialModel> spatial_model_;
+  // Of the predictor, which must not disturb the search. The decoder has one of its own.
+  std::unique_ptr<keyboard::decoder::DynamicLmRescoringModel> rescoring_;
+  std::unique_ptr<keyboard::decoder::NextWordPredictorInterface> next_words_;
   std::unique_ptr<keyboard::decoder::fst::FstKeyboardDecoderInterface> decoder_;
 };
 

@@ -275,7 +275,8 @@ SubwordNextWordPredictor::SubwordNextWordPredictor(
           std::make_unique<SubwordWordLabelSequenceMapping>(word_symbols, word_end_label),
           weight_discounter, std::make_unique<PredictionCache<LabelSequence>>(kMaxCachedStates),
           precomputed_predictions),
-      word_state_(*main_lm, /*match_output=*/true) {}
+      word_state_(*main_lm, /*match_output=*/true),
+      word_end_label_(word_end_label) {}
 
 WordPredictions SubwordNextWordPredictor::PredictLabels(const std::vector<int32_t>& labels,
                                                         bool at_sentence_start,

@@ -116,6 +116,8 @@ class SubwordNextWordPredictor : public LabelSequenceNextWordPredictor {
   WordPredictions PredictLabels(const std::vector<int32_t>& labels, bool at_sentence_start,
                                 int32_t num_predictions) override;
 
+  int32_t word_end_label() const { return word_end_label_; }
+
  protected:
   // What the language model asks for spelling the word.
   float CandidateCost(const LabelSequence& word, const std::vector<int32_t>& labels,
@@ -129,6 +131,7 @@ class SubwordNextWordPredictor : public LabelSequenceNextWordPredictor {
                            const fst::PrecomputedPredictionsData& precomputed_predictions);
 
   SubwordLmFstState word_state_;
+  const int32_t word_end_label_;
 };
 
 }  // namespace decoder

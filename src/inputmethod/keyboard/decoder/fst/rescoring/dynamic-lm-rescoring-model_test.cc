@@ -102,8 +102,7 @@ TEST(UserModelInCharacterModelTest, SpellingCostsWhatTheWholeWordDoes) {
     auto user_model = MakeUserModel();
     Typist::Parts parts;
     parts.user_model = &user_model;
-    const auto typist =
-        Typist::Create(*model, fixtures::SessionSearchParams(params), std::move(parts));
+    const auto typist = Typist::Create(*model, std::move(parts));
     ASSERT_NE(typist, nullptr);
     EXPECT_NEAR(costs_of(Candidates(typist.get(), "<S>", "hello"))["hello"], 3.62, 0.02);
     EXPECT_NEAR(costs_of(Candidates(typist.get(), "<S>", "hwllo"))["hello"], 5.66, 0.02);

@@ -5,7 +5,7 @@
 #include "base/logging.h"
 #include "inputmethod/keyboard/decoder/fst/prediction/multi-word-predictor-factory.h"
 #include "inputmethod/keyboard/decoder/fst/prediction/next-word-predictor-factory.h"
-#include "speech/decoder2/contrib/keyboard/word_completions.h"
+#include "inputmethod/keyboard/decoder/fst/prediction/subword-completion-predictor.h"
 #include "speech/decoder2/rescoring/rescoring_lm_params.pb.h"
 
 namespace keyboard {
@@ -93,7 +93,7 @@ std::unique_ptr<DecodingStack> BuildDecodingStack(const DecodingStackParts& part
   decoder.layout = parts.layout;
   decoder.spatial_model = parts.spatial_model;
   decoder.rescoring_model = std::move(user_models);
-  decoder.completion_factory = speech_decoder::keyboard::MakeWordCompletionPredictor;
+  decoder.completion_factory = CompletionFactoryFor(*parts.model, stack->next_word_predictor.get());
   stack->decoder = factory(std::move(decoder));
   if (stack->decoder == nullptr) return nullptr;
   if (stack->user_models != nullptr) {
