@@ -68,10 +68,12 @@ void KeepLastSpanGroups(int count, DecodedCandidate* candidate) {
   for (CandidateAlignmentIterator it(*candidate, alignment::kEnd); !it.done(); it.Next()) {
     if (it.spans() > 0) groups += it.count(alignment::kEnd);
   }
-  if (groups <= count) return;
   for (CandidateAlignmentIterator it(*candidate, alignment::kEnd); !it.done(); it.Next()) {
-    if (it.spans() < 1) continue;
-    if (groups <= count) return it.SliceFromUnit(candidate);
+    if (it.spans() < 1) continue;  // a separator that the input lacks: none is wanted in front
+    if (groups <= count) {
+      if (it.count_before(alignment::kText) > 0) it.SliceFromUnit(candidate);
+      return;
+    }
     groups -= it.count(alignment::kEnd);
   }
   candidate->clear_text();

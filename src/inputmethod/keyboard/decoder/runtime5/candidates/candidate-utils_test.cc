@@ -77,6 +77,9 @@ TEST(CandidateUtilsTest, CutsAtTheFront) {
     EXPECT_EQ(IsMultiWordCandidate(candidate), c.count >= 2);
     EXPECT_EQ(HasMultiSpanGroup(candidate), c.count >= 2);
   }
+  DecodedCandidate after_gesture = Candidate({{" ", 0}, {"you"}});
+  KeepLastSpanGroups(1, &after_gesture);
+  EXPECT_EQ(after_gesture.text(), "you");
 }
 
 TEST(CandidateUtilsTest, GivesWords) {
