@@ -96,6 +96,8 @@ void KeyboardClient::Parse(bool is_same_field) {
   parsed.before.erase(parsed.before.size() - parsed.composing_before.size());
   parsed.after.erase(0, parsed.composing_after.size());
   field_ = parsed;
+  candidates_.clear();
+  if (suggests_) Suggest();
 }
 
 void KeyboardClient::Type(std::string_view text) {

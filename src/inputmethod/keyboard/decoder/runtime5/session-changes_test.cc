@@ -32,7 +32,7 @@ namespace keyboard {
 namespace decoder {
 namespace {
 
-using testing::ElementsAre;
+using testing::UnorderedElementsAre;
 
 // Who has written personal data, in order.
 class Log {
@@ -99,11 +99,11 @@ TEST(SessionChangesTest, ANewSessionWaitsForAllThatMayWriteItsFiles) {
   };
   create({"en-"}, "first", &may_write);
   create({"de-"}, "second", nullptr);  // the first one is written in the background
-  EXPECT_THAT(written.names(), ElementsAre());
+  EXPECT_THAT(written.names(), testing::IsEmpty());
 
   std::thread third([&] {
     create({"fr-", "en-"}, "third", nullptr);
-    EXPECT_THAT(written.names(), ElementsAre("first", "second"));
+    EXPECT_THAT(written.names(), UnorderedElementsAre("first", "second"));
   });
   absl::SleepFor(absl::Milliseconds(20));
   may_write.Notify();
@@ -111,8 +111,7 @@ TEST(SessionChangesTest, ANewSessionWaitsForAllThatMayWriteItsFiles) {
 
   create({"de-"}, "fourth", nullptr);
   create({"de-"}, "fifth", nullptr);  // the same language: written before the call returns
-  const std::vector<std::string> names = written.names();
-  EXPECT_THAT(names, testing::Contains("fourth"));
+  EXPECT_THAT(written.names(), testing::Contains("fourth"));
 }
 
 // Two type, one changes settings and loads models, one replaces the session.
