@@ -1,9 +1,10 @@
 #include "inputmethod/keyboard/decoder/runtime5/transform/autospace-punctuation-transformer.h"
 
-#include <optional>
 #include <string>
+#include <string_view>
 
 #include "base/logging.h"
+#include "i18n/utf8/keyboard_text.h"
 #include "inputmethod/keyboard/decoder/base/text-span.h"
 #include "inputmethod/keyboard/decoder/inputcontext/ic-utils.h"
 #include "inputmethod/keyboard/decoder/metrics/pelltrax-logger-interface.h"
@@ -30,6 +31,7 @@ AutospacePunctuationTransformer::AutospacePunctuationTransformer(
       pelltrax_logger_(pelltrax_logger) {}
 
 bool AutospacePunctuationTransformer::CheckEnabled() const {
+  VLOG(3) << "In AutospacePunctuationTransformer:CheckEnabled";
   if (!language_utils_->IsAutospaceAfterPunctuationEnabled()) {
     VLOG(2) << "AutospaceAfterPunctuation is disabled in current language";
     return false;
@@ -39,11 +41,13 @@ bool AutospacePunctuationTransformer::CheckEnabled() const {
                "context";
     return false;
   }
+  VLOG(3) << "AutospacePunctuationTransformer is enabled";
   return true;
 }
 
 bool AutospacePunctuationTransformer::ShouldAutospace(const TouchPoint& touch_point,
                                                       const InputContext& context) const {
+  VLOG(3) << "Determine if autospace should occur in ic: " << InputContextDebugString(context);
   if (!touch_point.has_tapped_code()) {
     VLOG(2) << "TouchPoint has no tapped code. Do not autospace.";
     return false;
@@ -54,29 +58,39 @@ bool AutospacePunctuationTransformer::ShouldAutospace(const TouchPoint& touch_po
     return true;  // it closes what another one has opened
   }
   if (!IsAutospaceCharacter(code)) return false;
-  if (!GetTextAfterCursor(context).empty()) {
-    VLOG(3) << "Cursor is in the middle of the IC. Do not autospace.";
+  if (const std::string text_after = GetTextAfterCursor(context); !text_after.empty()) {
+    VLOG(3) << "Cursor is in the middle of the IC. Do not autospace. Text_after: ~" << text_after
+            << "~";
     return false;
   }
   if (!GetCodepointBeforeCursor(context, 1).has_value()) return false;
-  std::vector<int32_t> word = CodepointsFromUtf8(GetTextPrecedingCursor(context));
-  if (word.empty()) return false;
-  word.pop_back();  // the punctuation
-  if (!word.empty() && IsAutospaceCharacter(word.back())) {
-    VLOG(3) << "word before cursor ends in punctuation";
+  const std::string word_and_punctuation = GetTextPrecedingCursor(context);
+  VLOG(3) << "word_and_punctuation: ~" << word_and_punctuation << "~";
+  const std::string_view word =
+      FirstCharacters(word_and_punctuation, Utf8LengthInChars(word_and_punctuation) - 1);
+  if (IsAutospaceCharacter(NthCodepointFromEnd(word, 0))) {
+    VLOG(3) << "word before cursor ends in punctuation: ~" << word << "~";
     return true;
   }
-  return language_utils_->IsDecodable(CodepointsToUtf8(word));
+  if (!language_utils_->IsDecodable(word)) {
+    VLOG(3) << "word before cursor is non decodable. Not autospacing: ~" << word << "~";
+    return false;
+  }
+  return true;
 }
 
 void AutospacePunctuationTransformer::Transform(const TouchData& touch_data,
                                                 InputContext* context) const {
   VLOG(3) << "In AutospacePunctuationTransformer:Transform. " << InputContextDebugString(*context);
-  if (touch_data.touch_points().empty() || !IsValidFor(*context) || !CheckEnabled() ||
-      !ShouldAutospace(touch_data.touch_points(0), *context)) {
-    return;
-  }
-  if (!IsEmptyComposingSpan(*context, context->start_of_composing_span_index())) {
+  if (touch_data.touch_points().empty() || !IsValidFor(*context) || !CheckEnabled()) return;
+  const bool should_autospace = ShouldAutospace(touch_data.touch_points(0), *context);
+  VLOG(2) << "Should add space span after punctuation: " << should_autospace;
+  if (!should_autospace) return;
+
+  const int start = context->start_of_composing_span_index();
+  if (!IsEmptyComposingSpan(*context, start)) {
+    VLOG(2) << "Span " << start << " ~" << context->spans(start).text()
+            << "~ is not a composing span. Inserting another.";
     InsertCursorSpan(context->end_of_composing_span_index(), context);
   }
   const TextSpan* space = InsertSeparatorSpan(context->start_of_composing_span_index(),
@@ -84,6 +98,7 @@ void AutospacePunctuationTransformer::Transform(const TouchData& touch_data,
   if (pelltrax_logger_ != nullptr) pelltrax_logger_->LogSpaceCommitted(*space);
   const int next_word = context->start_of_composing_span_index();
   if (language_utils_->IsStartOfSentence(*context, next_word)) {
+    VLOG(2) << "language_utils_ determines index " << next_word << " is a start of sentence";
     context->mutable_spans(next_word)->set_starts_sentence(true);
   }
   VLOG(3) << "End of AutospacePunctuationTransformer:Transform. "
@@ -102,6 +117,7 @@ bool AutospacePunctuationTransformer::DeleteAutospace(InputContext* context) con
     VLOG(2) << "autospace deleter did not find any spans to delete";
     return false;
   }
+  VLOG(2) << "space_span_index: " << index;
   if (pelltrax_logger_ != nullptr) pelltrax_logger_->LogSpaceDeleted(context->spans(index));
   DeleteSpan(index, /*keep_deleted=*/false, context);
   context->mutable_spans(context->start_of_composing_span_index())->clear_starts_sentence();
