@@ -290,6 +290,32 @@ TEST_F(DecodersTest, WithoutASessionEveryAnswerIsEmpty) {
   EXPECT_FALSE(bad_words_.IsBadPhrase("word", false));
 }
 
+TEST_F(DecodersTest, OffersShortcuts) {
+  Open({Model()});
+  ShortcutMap shortcuts;
+  shortcuts.add_shortcuts("gn");
+  shortcuts.add_expansions("good night");
+  decoders_.LoadShortcutMap(shortcuts);
+  EXPECT_EQ(Type("gn "), "gn ");
+  Type("Gn");
+  EXPECT_TRUE(client_->Pick("Good night"));
+  EXPECT_EQ(client_->text(), "Good night ");
+}
+
+TEST_F(DecodersTest, MovesATapToTheKeyThatCompletesTheWord) {
+  Open({Model()});
+  KeyboardRuntimeParams params = fixtures::UsualRuntimeParams();
+  params.mutable_experiment_values()->mutable_key_correction_params()->set_enable_key_correction(
+      true);
+  client_->SetParams(params);
+  Type("worl");
+  KeyCorrectionRequest tap;
+  tap.set_x(352);  // "f" begins at 350, where "d" ends
+  tap.set_y(225);
+  tap.set_event_time(100'000);
+  EXPECT_EQ(decoders_.PerformKeyCorrection(tap).key_code(), 'd');
+}
+
 }  // namespace
 }  // namespace decoder
 }  // namespace keyboard
