@@ -5,6 +5,7 @@
 #include <sys/resource.h>
 
 #include <cerrno>
+#include <cstdio>
 #include <cstring>
 #include <filesystem>
 #include <fstream>
@@ -21,6 +22,7 @@ std::string ReadFile(const std::string& path) {
 }
 
 void WriteFile(const std::string& path, std::string_view bytes) {
+  std::remove(path.c_str());  // some file systems wait for the disk when a file is overwritten
   std::ofstream stream(path, std::ios::binary);
   stream << bytes;
   stream.close();

@@ -52,16 +52,18 @@ FileReading ReadWholeFile(const std::string& path, std::string* bytes) {
   if (fd < 0) {
     return errno == ENOENT || errno == ENOTDIR ? FileReading::kMissing : FileReading::kFailed;
   }
+  struct stat status;
+  // The byte more is where reading finds the end.
+  if (fstat(fd, &status) == 0) bytes->resize(status.st_size + 1);
   ssize_t read_now;
   size_t size = 0;
   do {
-    if (bytes->size() < size + kChunk) bytes->resize(2 * size + kChunk);
+    if (size == bytes->size()) bytes->resize(2 * size + kChunk);
     read_now = read(fd, &(*bytes)[size], bytes->size() - size);
     if (read_now > 0) size += read_now;
   } while (read_now > 0 || (read_now < 0 && errno == EINTR));
   close(fd);
   bytes->resize(read_now == 0 ? size : 0);
-  bytes->shrink_to_fit();
   return read_now == 0 ? FileReading::kDone : FileReading::kFailed;
 }
 

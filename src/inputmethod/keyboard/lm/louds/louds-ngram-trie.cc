@@ -62,13 +62,13 @@ std::unique_ptr<LoudsNgramTrie> LoudsNgramTrie::Build(const std::vector<NgramEnt
     return a_size != b_size ? a_size < b_size : a->term_ids < b->term_ids;
   });
   std::vector<std::vector<uint16_t>> keys;
-  std::vector<uint32_t> counts, days;  // in the order of the nodes
+  std::vector<uint32_t> counts, times;  // in the order of the nodes
   for (const NgramEntry* entry : sorted) {
     keys.push_back(entry->term_ids);
     counts.push_back(entry->value.count);
-    days.push_back(entry->value.day);
+    times.push_back(entry->value.time);
   }
-  std::unique_ptr<LoudsNgramTrie> trie(new LoudsNgramTrie(counts, days));
+  std::unique_ptr<LoudsNgramTrie> trie(new LoudsNgramTrie(counts, times));
   return trie->keys_.Build(keys) ? std::move(trie) : nullptr;
 }
 
@@ -89,9 +89,9 @@ std::unique_ptr<LoudsNgramTrie> LoudsNgramTrie::Read(speech::MarisaMapper* recor
     LOG(ERROR) << "Cannot read lm louds trie, data damaged.";
     return nullptr;
   }
-  if (!trie->counts_.Read(record) || !trie->days_.Read(record)) return nullptr;
+  if (!trie->counts_.Read(record) || !trie->times_.Read(record)) return nullptr;
   const size_t num_ngrams = trie->keys_.num_nodes() - 1;
-  if (trie->counts_.size() != num_ngrams || trie->days_.size() != num_ngrams) {
+  if (trie->counts_.size() != num_ngrams || trie->times_.size() != num_ngrams) {
     LOG(ERROR) << "Cannot read lm louds trie, wrong number of counts.";
     return nullptr;
   }
@@ -103,7 +103,7 @@ void LoudsNgramTrie::Write(speech::MarisaWriter* record) const {
   WriteRecordNumber(record, image.size());
   WriteRecordBlock(record, image);
   counts_.Write(record);
-  days_.Write(record);
+  times_.Write(record);
 }
 
 NgramValue LoudsNgramTrie::GetValue(int32_t node) const {
@@ -112,7 +112,7 @@ NgramValue LoudsNgramTrie::GetValue(int32_t node) const {
     LOG(ERROR) << "GetValue with node_id " << node;
     return {};
   }
-  return {counts_.Get(i), static_cast<uint16_t>(days_.Get(i))};
+  return {counts_.Get(i), times_.Get(i)};
 }
 
 }  // namespace keyboard::lm::triemap

@@ -14,10 +14,10 @@
 
 namespace keyboard::lm::triemap {
 
-// How often an n-gram was seen, and on which day since the epoch.
+// How often an n-gram was seen, and when last, in a unit that is its owner's.
 struct NgramValue {
   uint32_t count = 0;
-  uint16_t day = 0;
+  uint32_t time = 0;
 };
 
 struct NgramEntry {
@@ -50,11 +50,11 @@ class PackedCountArray {
   ShrunkArray::Reader reader_;
 };
 
-// An immutable trie of n-grams of term ids, each with a count and a day. Threads may share it.
+// An immutable trie of n-grams of term ids, each with a count and a time. Threads may share it.
 //
 //   number  size of the key set
 //   block   key set
-//   counts, then days, each:
+//   counts, then times, each:
 //     numbers  number of values, smallest value, two words of header, size of the packed values
 //     block    packed values
 class LoudsNgramTrie {
@@ -81,12 +81,12 @@ class LoudsNgramTrie {
 
  private:
   LoudsNgramTrie() = default;
-  LoudsNgramTrie(const std::vector<uint32_t>& counts, const std::vector<uint32_t>& days)
-      : counts_(counts), days_(days) {}
+  LoudsNgramTrie(const std::vector<uint32_t>& counts, const std::vector<uint32_t>& times)
+      : counts_(counts), times_(times) {}
 
   Keys keys_;
   PackedCountArray counts_;
-  PackedCountArray days_;
+  PackedCountArray times_;
 };
 
 }  // namespace keyboard::lm::triemap

@@ -124,7 +124,7 @@ std::vector<NgramEntry> RandomNgrams() {
   return entries;
 }
 
-TEST(LoudsNgramTrieTest, KeepsCountsAndDays) {
+TEST(LoudsNgramTrieTest, KeepsCountsAndTimes) {
   for (const auto& entries : {RandomNgrams(), std::vector<NgramEntry>()}) {
     const auto built = LoudsNgramTrie::Build(entries);
     ASSERT_NE(built, nullptr);
@@ -139,7 +139,7 @@ TEST(LoudsNgramTrieTest, KeepsCountsAndDays) {
       for (const NgramEntry& entry : entries) {
         const auto value = trie->GetValue(trie->FindNode(entry.term_ids));
         ASSERT_EQ(value.count, entry.value.count);
-        ASSERT_EQ(value.day, entry.value.day);
+        ASSERT_EQ(value.time, entry.value.time);
       }
       EXPECT_EQ(trie->HasChildren(0), !entries.empty());
       EXPECT_EQ(trie->GetValue(0).count, 0u);

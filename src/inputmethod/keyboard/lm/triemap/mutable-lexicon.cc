@@ -53,7 +53,7 @@ void WritePart(std::string_view image, speech::MarisaWriter* payload) {
 
 }  // namespace
 
-MutableLexicon::MutableLexicon() : max_term_id_(kNoneId) {}
+MutableLexicon::MutableLexicon(const Limits& limits) : limits_(limits), max_term_id_(kNoneId) {}
 
 bool MutableLexicon::ReadBase(speech::MarisaMapper* payload) {
   std::string_view image;
@@ -91,47 +91,51 @@ std::unique_ptr<MutableLexicon> MutableLexicon::Read(std::string_view* bytes) {
   std::string_view rest = *bytes, image;
   if (!ReadRecord(kName, StoreError::kLexiconRecord, &rest, &image)) return nullptr;
   speech::MarisaMapper payload(image);
-  auto lexicon = std::make_unique<MutableLexicon>();
+  auto lexicon = std::make_unique<MutableLexicon>(Limits());
   if (!lexicon->ReadBase(&payload) || !lexicon->ReadOverlay(&payload) ||
       !IsRead(kName, StoreError::kLexiconRecord, payload)) {
     return nullptr;
   }
+  lexicon->FindFreeIds();
   *bytes = rest;
   return lexicon;
 }
 
-std::unique_ptr<MutableLexicon> MutableLexicon::Build(const MutableLexiconInterface& source) {
+std::unique_ptr<MutableLexicon> MutableLexicon::Build(
+    const std::vector<std::pair<int32_t, std::string>>& terms, const Limits& limits) {
   const auto keyset = speech::MarisaTrie::NewKeyset();
   std::vector<int32_t> ids;  // in the order of the key set
-  source.ForEachTerm([&](int32_t id, std::string_view term) {
-    if (!IsTermId(id)) return;
+  for (const auto& [id, term] : terms) {
+    if (!IsTermId(id)) continue;
     speech::MarisaTrie::AddKey(keyset.get(), term, /*weight=*/1);
     ids.push_back(id);
-  });
-  auto lexicon = std::make_unique<MutableLexicon>();
+  }
   auto trie = speech::MarisaTrie::Build(keyset.get(), /*config=*/0);
   if (!trie.ok()) {
     LOG(ERROR) << "Error building marisa trie for MutableLexicon";
     RecordStoreError(StoreError::kLexiconKey);
     return nullptr;
   }
+  auto lexicon = std::make_unique<MutableLexicon>(limits);
   lexicon->trie_ = std::move(trie).value();
-  std::vector<int32_t> terms(lexicon->trie_.num_keys(), -1), keys(kNotReservedId, -1);
+  std::vector<int32_t> terms_of_keys(lexicon->trie_.num_keys(), -1), keys(kNotReservedId, -1);
   for (size_t i = 0; i < ids.size(); ++i) {
     const int32_t key = speech::MarisaTrie::KeysetKeyId(*keyset, i);
     if (keys.size() <= static_cast<size_t>(ids[i])) keys.resize(ids[i] + 1, -1);
     keys[ids[i]] = key;
-    terms[key] = ids[i];
+    terms_of_keys[key] = ids[i];
   }
   for (const int32_t key : keys) lexicon->term_to_key_.Push(key);
-  for (const int32_t id : terms) lexicon->key_to_term_.Push(id);
+  for (const int32_t id : terms_of_keys) lexicon->key_to_term_.Push(id);
+  lexicon->FindFreeIds();
   return lexicon;
 }
 
-std::string MutableLexicon::Serialize(bool compact) const {
-  if (compact) {
-    if (const auto rebuilt = Build(*this)) return rebuilt->Serialize(/*compact=*/false);
-  }
+std::unique_ptr<MutableLexicon> MutableLexicon::Compacted() const {
+  return Build(GetTerms(), limits_);
+}
+
+std::string MutableLexicon::Serialize() const {
   std::ostringstream stream, trie;
   trie_.Write(trie);
   speech::MarisaWriter payload(&stream);
@@ -186,12 +190,16 @@ int32_t MutableLexicon::AddTerm(std::string_view term) {
     RecordStoreError(StoreError::kLexiconTerm);
     return kUnknownId;
   }
+  if (Utf8CodepointCount(term) > limits_.max_characters) {
+    RecordStoreError(StoreError::kTrieMapTermTooLong);
+    return kUnknownId;
+  }
   int32_t id = FindTerm(term);
   if (id != kUnknownId) return id;
   if (!free_ids_.empty()) {
     id = free_ids_.back();
     free_ids_.pop_back();
-  } else if (max_term_id_ < kMaxTermId) {
+  } else if (max_term_id_ < limits_.max_term_id) {
     id = ++max_term_id_;
   } else {
     return kUnknownId;
@@ -242,21 +250,25 @@ int32_t MutableLexicon::NumTerms() const {
   return max_term_id_ - kNoneId - static_cast<int32_t>(free_ids_.size());
 }
 
-void MutableLexicon::ForEachTerm(Visitor visit) const {
-  const int32_t last = std::max<int32_t>(max_term_id_, term_to_key_.Size() - 1);
-  for (int32_t id = kNotReservedId; id <= last; ++id) {
+void MutableLexicon::ForEachTerm(
+    absl::FunctionRef<void(int32_t id, std::string_view term)> visit) const {
+  for (int32_t id = kNotReservedId; id <= max_term_id_; ++id) {
     if (IsUsed(id)) visit(id, GetTerm(id));
   }
 }
 
-bool MutableLexicon::Init(int32_t) {
+std::vector<std::pair<int32_t, std::string>> MutableLexicon::GetTerms() const {
+  std::vector<std::pair<int32_t, std::string>> terms;
+  ForEachTerm([&terms](int32_t id, std::string_view term) { terms.emplace_back(id, term); });
+  return terms;
+}
+
+void MutableLexicon::FindFreeIds() {
   max_term_id_ = std::max<int32_t>(kNoneId, static_cast<int32_t>(term_to_key_.Size()) - 1);
   for (const auto& [id, text] : added_ids_) max_term_id_ = std::max<int32_t>(max_term_id_, id);
-  free_ids_.clear();
   for (int32_t id = kNotReservedId; id <= max_term_id_; ++id) {
     if (!IsUsed(id)) free_ids_.push_back(id);
   }
-  return true;
 }
 
 int32_t MutableLexicon::NumAddedTerms() const {

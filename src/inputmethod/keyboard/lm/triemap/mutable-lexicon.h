@@ -5,49 +5,70 @@
 #include <memory>
 #include <string>
 #include <string_view>
+#include <utility>
 #include <vector>
 
 #include "absl/container/flat_hash_map.h"
+#include "absl/functional/function_ref.h"
 #include "base/strings.h"
-#include "inputmethod/keyboard/lm/triemap/mutable-lexicon-interface.h"
 #include "speech/portable/marisa/marisa_int_vector.h"
 #include "speech/portable/marisa/marisa_trie.h"
 
 namespace keyboard::lm::triemap {
 
-// The lexicon of the mutable kind: a compact dictionary that never changes, used in place in its
-// file, and beside it what has changed since it was built.
+// The words of a user's language model, each with an id that its n-grams are made of: a compact
+// dictionary that never changes, maybe used in place in its file, and beside it what has changed
+// since it was built.
 //
-// A record (see store-record.h) whose payload is
-//   number, block  trie of the terms
-//   number, block  its key for each term id, in 2 bytes
-//   number, block  the term id of each key, in 2 bytes
-//   number, block  MutableLexiconMetadata: the changes
-class MutableLexicon : public MutableLexiconInterface {
+// Ids below kNotReservedId belong to reserved words; kUnknownId also says "none". The id of a
+// removed word goes to the next new one: n-grams that contain it have to go first.
+//
+// Not thread-safe, but threads may ask side by side.
+class MutableLexicon {
  public:
   static constexpr int32_t kMaxTermId = 65534;
 
-  MutableLexicon();
+  struct Limits {
+    int32_t max_term_id = kMaxTermId;
+    int32_t max_characters = 400;  // of a term; 400 bytes are the limit in any case
+  };
+  explicit MutableLexicon(const Limits& limits);
 
-  // Takes a lexicon off the front of `bytes`, which have to outlive it. Null after an ERROR line.
+  // Terms with an id that is too high are left out. Null after an ERROR line.
+  static std::unique_ptr<MutableLexicon> Build(
+      const std::vector<std::pair<int32_t, std::string>>& terms, const Limits& limits);
+  // The same terms in far less memory.
+  std::unique_ptr<MutableLexicon> Compacted() const;
+
+  // The record in files of the mutable kind (see store-record.h). Its payload is
+  //
+  //   number, block  trie of the terms
+  //   number, block  its key for each term id, in 2 bytes
+  //   number, block  the term id of each key, in 2 bytes
+  //   number, block  MutableLexiconMetadata: the changes
+  //
+  // Read takes it off the front of `bytes`, which have to outlive the result; null after an ERROR
+  // line.
   static std::unique_ptr<MutableLexicon> Read(std::string_view* bytes);
-  // A compact copy with the same ids, to be read or written. Terms with an id that is too high are
-  // left out. Null after an ERROR line.
-  static std::unique_ptr<MutableLexicon> Build(const MutableLexiconInterface& source);
+  std::string Serialize() const;
 
-  int32_t AddTerm(std::string_view term) override;
-  int32_t RemoveTerm(std::string_view term) override;
-  int32_t GetTermId(std::string_view term) const override;
-  std::string GetTerm(int32_t id) const override;
-  int32_t NumTerms() const override;
-  int32_t MaxTermId() const override { return max_term_id_; }
-  void ForEachTerm(Visitor visit) const override;
-  bool Init(int32_t max_terms) override;
-  bool Validate(int32_t) override { return true; }
-  bool IsCorrupted() const override { return false; }
-  std::string Serialize(bool compact) const override;
-  int32_t NumAddedTerms() const override;
-  int32_t NumRemovedTerms() const override;
+  // The term's id, a new one if need be; kUnknownId when it cannot be taken.
+  int32_t AddTerm(std::string_view term);
+  // The id that the term had.
+  int32_t RemoveTerm(std::string_view term);
+
+  int32_t GetTermId(std::string_view term) const;
+  std::string GetTerm(int32_t id) const;  // "<UNK>" for none
+
+  // Reserved words are not counted or handed out.
+  int32_t NumTerms() const;
+  int32_t MaxTermId() const { return max_term_id_; }
+  void ForEachTerm(absl::FunctionRef<void(int32_t id, std::string_view term)> visit) const;
+  std::vector<std::pair<int32_t, std::string>> GetTerms() const;
+
+  // Since the lexicon was last compacted.
+  int32_t NumAddedTerms() const;
+  int32_t NumRemovedTerms() const;
 
  private:
   bool ReadBase(speech::MarisaMapper* payload);
@@ -56,7 +77,9 @@ class MutableLexicon : public MutableLexiconInterface {
   int32_t FindTerm(std::string_view term) const;  // reserved words aside
   int32_t BaseKey(int32_t id) const;              // -1: the base has no such term
   bool IsUsed(int32_t id) const;
+  void FindFreeIds();
 
+  const Limits limits_;
   speech::MarisaTrie trie_;
   speech::ByteWidthIntTable term_to_key_{2};
   speech::ByteWidthIntTable key_to_term_{2};
@@ -65,7 +88,7 @@ class MutableLexicon : public MutableLexiconInterface {
   StringMap<uint16_t> added_terms_;
   absl::flat_hash_map<uint16_t, std::string> added_ids_;
 
-  int32_t max_term_id_;
+  int32_t max_term_id_;             // ever given out
   std::vector<uint16_t> free_ids_;  // below max_term_id_; the last one goes first
 };
 

@@ -1,7 +1,5 @@
 #include "inputmethod/keyboard/lm/triemap/mutable-ngram-trie.h"
 
-#include <ctime>
-
 #include "base/logging.h"
 #include "inputmethod/keyboard/lm/triemap/store-errors.h"
 #include "inputmethod/keyboard/lm/triemap/store-record.h"
@@ -21,21 +19,16 @@ MutableNgramTrie::Node MutableNgramTrie::AddedNode(Added* added) {
   return node;
 }
 
-MutableNgramTrie::MutableNgramTrie()
-    : start_time(std::time(nullptr)), base_(LoudsNgramTrie::Build({})) {}
-
 std::optional<MutableNgramTrie> MutableNgramTrie::Build(const std::vector<NgramEntry>& entries) {
   auto base = LoudsNgramTrie::Build(entries);
   if (base == nullptr) return std::nullopt;
-  MutableNgramTrie trie(std::move(base));
-  trie.start_time = std::time(nullptr);
-  return trie;
+  return MutableNgramTrie(std::move(base));
 }
 
 std::unique_ptr<MutableNgramTrie::Added> MutableNgramTrie::ReadAdded(
     const MutableTrieNode& message) {
   auto added = std::make_unique<Added>();
-  added->value = {static_cast<int32_t>(message.value_word_1()), message.value_word_2()};
+  added->value = {message.value_word_1(), message.value_word_2()};
   for (const MutableTrieNode& child : message.children()) {
     added->children.try_emplace(child.label(), ReadAdded(child));
   }
@@ -62,8 +55,8 @@ std::optional<MutableNgramTrie> MutableNgramTrie::Read(speech::MarisaMapper* pay
     trie.added_.try_emplace(added.base_node_id(), ReadAdded(added.node()));
   }
   for (const UpdatedNgram& updated : changes.updated_ngrams()) {
-    trie.updated_.try_emplace(updated.node_id(), Value{static_cast<int32_t>(updated.value_word_1()),
-                                                       updated.value_word_2()});
+    trie.updated_.try_emplace(updated.node_id(),
+                              NgramValue{updated.value_word_1(), updated.value_word_2()});
   }
   trie.removed_.insert(changes.removed_node_ids().begin(), changes.removed_node_ids().end());
   trie.prune_count = changes.prune_count();
@@ -114,12 +107,10 @@ MutableNgramTrie::Node MutableNgramTrie::FindChild(Node parent, int32_t term_id)
   return child == added->children.end() ? Node() : AddedNode(child->second.get());
 }
 
-MutableNgramTrie::Value MutableNgramTrie::GetValue(Node node) const {
+NgramValue MutableNgramTrie::GetValue(Node node) const {
   if (node.added_ != nullptr) return node.added_->value;
   const auto updated = updated_.find(node.base_);
-  if (updated != updated_.end()) return updated->second;
-  const NgramValue value = base_->GetValue(node.base_);
-  return {static_cast<int32_t>(value.count), value.day};
+  return updated != updated_.end() ? updated->second : base_->GetValue(node.base_);
 }
 
 std::vector<std::pair<int32_t, MutableNgramTrie::Node>> MutableNgramTrie::Children(
@@ -139,11 +130,11 @@ std::vector<std::pair<int32_t, MutableNgramTrie::Node>> MutableNgramTrie::Childr
   return children;
 }
 
-bool MutableNgramTrie::SetChild(Node parent, int32_t term_id, Value value) {
+void MutableNgramTrie::SetChild(Node parent, int32_t term_id, NgramValue value) {
   const int32_t base_child = FindBaseChild(parent, term_id);
   if (base_child >= 0) {
     updated_[base_child] = value;
-    return true;
+    return;
   }
   Added* added = AddedBelow(parent);
   if (added == nullptr) {
@@ -152,7 +143,6 @@ bool MutableNgramTrie::SetChild(Node parent, int32_t term_id, Value value) {
   std::unique_ptr<Added>& child = added->children[term_id];
   if (child == nullptr) child = std::make_unique<Added>();
   child->value = value;
-  return true;
 }
 
 void MutableNgramTrie::RemoveBaseNode(int32_t id) {

@@ -11,41 +11,22 @@
 #include "absl/container/flat_hash_map.h"
 #include "absl/container/flat_hash_set.h"
 #include "inputmethod/keyboard/lm/louds/louds-ngram-trie.h"
-#include "inputmethod/keyboard/lm/triemap/store-errors.h"
 #include "speech/portable/marisa/marisa_io.h"
 
 namespace keyboard::lm::triemap {
 
 class MutableTrieNode;
 
-// N-grams of term ids with their counts and days: a compact trie that never changes, used in place
-// in its file, and beside it what has changed since it was built.
+// N-grams of term ids with their counts and times: a compact trie that never changes, maybe used in
+// place in its file, and beside it what has changed since it was built.
 //
 // Each n-gram is a node, whose children continue it. Nodes of the compact trie have numbers. What
 // was added below one of them hangs there as a tree of its own; a node that was removed takes all
 // below it along.
-//
-// A store of CountingLm.
 class MutableNgramTrie {
   struct Added;
 
  public:
-  static constexpr int32_t kMaxTermId = 65534;
-  static constexpr int32_t kMaxCount = INT32_MAX;
-  static constexpr uint32_t kSecondsPerTimeUnit = 86400;
-  static constexpr StoreError kRemoveDepthError = StoreError::kNgramRemoveDepth;
-  static constexpr StoreError kRemoveVisitsError = StoreError::kNgramRemoveVisits;
-  static constexpr StoreError kSizeError = StoreError::kNgramSize;
-  static constexpr StoreError kTermIdError = StoreError::kNgramTermId;
-  static constexpr StoreError kCountError = StoreError::kNgramCount;
-  static constexpr StoreError kDepthError = StoreError::kNgramDepth;
-  static constexpr StoreError kChildrenError = StoreError::kNgramChildren;
-
-  struct Value {
-    int32_t count = 0;
-    uint32_t time = 0;  // days since the epoch
-  };
-
   // Names a node until it is removed.
   class Node {
    public:
@@ -58,9 +39,6 @@ class MutableNgramTrie {
     Added* added_ = nullptr;
   };
 
-  // Empty, and begun now.
-  MutableNgramTrie();
-
   // Every prefix of an entry must be an entry. Nothing after an ERROR line.
   static std::optional<MutableNgramTrie> Build(const std::vector<NgramEntry>& entries);
 
@@ -71,21 +49,21 @@ class MutableNgramTrie {
 
   Node Root() const;
   Node FindChild(Node parent, int32_t term_id) const;
-  Value GetValue(Node node) const;
+  NgramValue GetValue(Node node) const;
   // By term id, those of the compact trie first.
   std::vector<std::pair<int32_t, Node>> Children(Node parent) const;
 
-  // Adds the child if need be. Always true.
-  bool SetChild(Node parent, int32_t term_id, Value value);
+  // Adds the child if need be.
+  void SetChild(Node parent, int32_t term_id, NgramValue value);
   void RemoveChild(Node parent, int32_t term_id);
-  bool IsDamaged() const { return false; }
 
+  // Kept for the owner.
   int32_t prune_count = 0;
-  int64_t start_time = 0;  // seconds
+  int64_t start_time = 0;
 
  private:
   struct Added {
-    Value value;
+    NgramValue value;
     absl::btree_map<int32_t, std::unique_ptr<Added>> children;
   };
 
@@ -103,7 +81,7 @@ class MutableNgramTrie {
 
   std::unique_ptr<LoudsNgramTrie> base_;
   absl::flat_hash_map<int32_t, std::unique_ptr<Added>> added_;  // by the node of the compact trie
-  absl::flat_hash_map<int32_t, Value> updated_;
+  absl::flat_hash_map<int32_t, NgramValue> updated_;
   absl::flat_hash_set<int32_t> removed_;
 };
 

@@ -6,6 +6,7 @@
 namespace keyboard::lm::triemap {
 
 void RecordStoreError(StoreError error) {
+  if (error == StoreError::kNone) return;
   using decoder::metrics::MetricsManager;
   MetricsManager::GetInstance()->RecordIntegerHistogram(decoder::metrics::DEBUG_DYNAMIC_LM_ERROR,
                                                         static_cast<int>(error));

@@ -1,6 +1,9 @@
+#include <algorithm>
 #include <cstdint>
 #include <cstdio>
+#include <initializer_list>
 #include <memory>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <utility>
@@ -16,14 +19,13 @@
 #include "inputmethod/keyboard/lm/triemap/big-endian.h"
 #include "inputmethod/keyboard/lm/triemap/mutable-lexicon.h"
 #include "inputmethod/keyboard/lm/triemap/mutable-lm.h"
+#include "inputmethod/keyboard/lm/triemap/store-kind.h"
+#include "inputmethod/keyboard/lm/triemap/trie-map-stores.h"
 
 namespace keyboard::decoder::lm {
 namespace {
 
-using keyboard::lm::triemap::AppendBigEndian;
-using keyboard::lm::triemap::MutableLexicon;
-using keyboard::lm::triemap::MutableLm;
-using keyboard::lm::triemap::ReadBigEndian;
+using namespace keyboard::lm::triemap;
 using metrics::MetricsManager;
 
 // The file of a model. Numbers are big-endian.
@@ -42,7 +44,9 @@ using metrics::MetricsManager;
 //   uint32, uint32  their checksums; older files lack both
 constexpr uint32_t kMagicNumber = 0x9bc13afe;
 constexpr size_t kMinFileSize = 9;
+constexpr size_t kHeaderSize = 8;
 constexpr size_t kMutablePadding = 8;
+constexpr size_t kChecksumsSize = 8;
 constexpr uint32_t kMutable = LanguageModelDescriptor::VERSION_MUTABLE_TRIEMAP;
 constexpr uint32_t kTrieMap = LanguageModelDescriptor::VERSION_TRIEMAP;
 
@@ -69,13 +73,47 @@ Clearings* GetClearings() {
   return clearings;
 }
 
+void RecordCode(int code) {
+  MetricsManager::GetInstance()->RecordIntegerHistogram(metrics::DEBUG_DYNAMIC_LM_ERROR, code);
+}
+
+bool Fail(std::initializer_list<int> codes) {
+  for (const int code : codes) RecordCode(code);
+  return false;
+}
+
+// Nothing for a model that is too large for its kind of file.
+std::optional<std::string> Serialize(uint32_t version_code, const MutableLexicon& lexicon,
+                                     const MutableLm& lm) {
+  std::string bytes;
+  AppendBigEndian(kMagicNumber, &bytes);
+  AppendBigEndian(version_code, &bytes);
+  if (version_code == kMutable) {
+    bytes.append(kMutablePadding, '\0');
+    return bytes + lexicon.Serialize() + lm.Serialize();
+  }
+  const std::optional<std::string> terms = WriteTrieMapLexicon(lexicon);
+  const std::optional<std::string> ngrams = WriteTrieMapLm(lm);
+  if (!terms.has_value() || !ngrams.has_value()) return std::nullopt;
+  bytes += *terms + *ngrams;
+  AppendBigEndian(TrieMapChecksum(*terms, ChecksumForm::kScrambled), &bytes);
+  AppendBigEndian(TrieMapChecksum(*ngrams, ChecksumForm::kScrambled), &bytes);
+  return bytes;
+}
+
 }  // namespace
 
-std::unique_ptr<DynamicLm::Stores> DynamicLm::MakeStores(uint32_t) {
+std::unique_ptr<DynamicLm::Stores> DynamicLm::MakeStores(uint32_t version_code) const {
   auto stores = std::make_unique<Stores>();
-  stores->version_code = kMutable;
-  stores->lexicon = std::make_unique<MutableLexicon>();
-  stores->lm = std::make_unique<MutableLm>();
+  if (version_code == kMutable) {
+    stores->version_code = kMutable;
+    stores->lexicon = std::make_unique<Lexicon>(Lexicon::Limits());
+    stores->lm = std::make_unique<Lm>(StoreKind::kMutable);
+  } else {
+    stores->version_code = kTrieMap;
+    stores->lexicon = std::make_unique<Lexicon>(TrieMapLexiconLimits(options_.max_terms));
+    stores->lm = std::make_unique<Lm>(StoreKind::kTrieMap);
+  }
   return stores;
 }
 
@@ -89,54 +127,65 @@ std::unique_ptr<DynamicLm::Stores> DynamicLm::Parse(std::string bytes) const {
   }
   auto stores = std::make_unique<Stores>();
   stores->bytes = std::move(bytes);
-  std::string_view rest = stores->bytes;
+  std::string_view header = stores->bytes;
   uint32_t magic_number = 0;
-  ReadBigEndian(&rest, &magic_number);
+  ReadBigEndian(&header, &magic_number);
   if (magic_number != kMagicNumber) {
     LOG(ERROR) << "Cannot load dynamic lm from " << path
                << ", invalid magic number: " << static_cast<int32_t>(magic_number);
     manager->IncrementCounter(metrics::DYNAMIC_LM_USER_HISTORY_LOAD_FAIL_COUNT_BAD_MAGIC_NUMBER);
     return nullptr;
   }
-  ReadBigEndian(&rest, &stores->version_code);
+  ReadBigEndian(&header, &stores->version_code);
   if (stores->version_code == kMutable) {
-    return ReadMutableStores(rest, stores.get()) ? std::move(stores) : nullptr;
+    return ReadMutableStores(stores.get()) ? std::move(stores) : nullptr;
   }
   if (stores->version_code == kTrieMap) {
-    return ReadTrieMapStores(rest, stores.get()) ? std::move(stores) : nullptr;
+    return ReadTrieMapStores(stores.get()) ? std::move(stores) : nullptr;
   }
   LOG(ERROR) << "Cannot load dynamic lm from " << path
              << ", unsupported version code: " << static_cast<int32_t>(stores->version_code);
   return nullptr;
 }
 
-bool DynamicLm::ReadMutableStores(std::string_view rest, Stores* stores) const {
-  const auto fail = [](std::initializer_list<int> codes) {
-    for (const int code : codes) {
-      MetricsManager::GetInstance()->RecordIntegerHistogram(metrics::DEBUG_DYNAMIC_LM_ERROR, code);
-    }
-    return false;
-  };
-  rest.remove_prefix(std::min(rest.size(), kMutablePadding));
-  stores->lexicon = MutableLexicon::Read(&rest);
-  if (stores->lexicon == nullptr) return fail({60});
-  if (!stores->lexicon->Init(options_.max_terms)) return fail({59, 60});
-  stores->lm = MutableLm::Read(&rest);
-  if (stores->lm == nullptr) return fail({62});
-  if (!stores->lm->Init(stores->lexicon->MaxTermId(), options_.max_terms)) return fail({61, 62});
-  return true;
+bool DynamicLm::ReadMutableStores(Stores* stores) const {
+  std::string_view rest = stores->bytes;
+  rest.remove_prefix(std::min(rest.size(), kHeaderSize + kMutablePadding));
+  stores->lexicon = Lexicon::Read(&rest);
+  if (stores->lexicon == nullptr) return Fail({60});
+  stores->lm = Lm::Read(&rest);
+  if (stores->lm == nullptr) return Fail({62});
+  return stores->lm->Init(stores->lexicon->MaxTermId()) || Fail({61, 62});
 }
 
-bool DynamicLm::ReadTrieMapStores(std::string_view, Stores*) const { return false; }
-
-std::string DynamicLm::Serialize(uint32_t version_code, const Lexicon& lexicon, const Lm& lm) {
-  std::string bytes;
-  AppendBigEndian(kMagicNumber, &bytes);
-  AppendBigEndian(version_code, &bytes);
-  bytes.append(kMutablePadding, '\0');
-  bytes += lexicon.Serialize(/*compact=*/true);
-  bytes += lm.Serialize(/*compact=*/true);
-  return bytes;
+bool DynamicLm::ReadTrieMapStores(Stores* stores) const {
+  std::string_view rest = stores->bytes;
+  rest.remove_prefix(kHeaderSize);
+  const std::string_view terms = rest;
+  stores->lexicon = ReadTrieMapLexicon(TrieMapLexiconLimits(options_.max_terms), &rest);
+  if (stores->lexicon == nullptr) return Fail({47});
+  const std::string_view ngrams = rest;
+  stores->lm = ReadTrieMapLm(&rest);
+  if (stores->lm == nullptr) return Fail({49});
+  if (!stores->lm->Init(stores->lexicon->MaxTermId())) return Fail({48, 49});
+  if (!rest.empty()) {
+    if (rest.size() != kChecksumsSize) {
+      LOG(ERROR) << "Invalid size.";
+      return Fail({51});
+    }
+    uint32_t checksum = 0;
+    for (const std::string_view map : {terms.substr(0, terms.size() - ngrams.size()),
+                                       ngrams.substr(0, ngrams.size() - kChecksumsSize)}) {
+      ReadBigEndian(&rest, &checksum);
+      if (checksum != TrieMapChecksum(map, ChecksumForm::kScrambled) &&
+          checksum != TrieMapChecksum(map, ChecksumForm::kPlain)) {
+        LOG(ERROR) << "Invalid checksum.";
+        return Fail({50});
+      }
+    }
+  }
+  stores->bytes = {};  // nothing of it is used in place
+  return true;
 }
 
 DynamicLm::LoadResult DynamicLm::Load() {
@@ -181,22 +230,32 @@ void DynamicLm::EmptyIfCleared() {
   modified_ = false;  // the file is another one's by now
 }
 
-bool DynamicLm::IsValid() const {
-  if (!IsCorrupted() && lexicon().Validate(options_.max_terms) &&
-      lm().Validate(lexicon().MaxTermId(), options_.max_terms)) {
-    return true;
+std::unique_ptr<DynamicLm::Stores> DynamicLm::Compacted() const {
+  if (IsCorrupted() || !lm().Validate(lexicon().MaxTermId())) {
+    RecordError(17, 1);
+    return nullptr;
   }
-  RecordError(17, 1);
-  return false;
+  auto stores = std::make_unique<Stores>();
+  stores->version_code = stores_->version_code;
+  stores->lexicon = lexicon().Compacted();
+  stores->lm = lm().Compacted();
+  if (stores->lexicon == nullptr || stores->lm == nullptr) return nullptr;
+  return stores->lm->Init(stores->lexicon->MaxTermId()) ? std::move(stores) : nullptr;
 }
 
-bool DynamicLm::Write(std::string_view bytes, metrics::MetricId time_metric) {
+bool DynamicLm::Write(const Stores& stores, metrics::MetricId time_metric) {
   MetricsManager* const manager = MetricsManager::GetInstance();
   const Timer timer;
   const std::string& path = descriptor_.file_path();
   FileReplacement file(path);
   const std::string& temporary = file.temporary_path();
-  file.Write(bytes);
+  const std::optional<std::string> bytes =
+      Serialize(stores.version_code, *stores.lexicon, *stores.lm);
+  if (!bytes.has_value()) {
+    LOG(ERROR) << "Cannot write DynamicLm to " << temporary << ", too large.";
+    return false;
+  }
+  file.Write(*bytes);
   switch (file.Finish()) {
     case FileStep::kNone:
       manager->RecordLongHistogram(time_metric, timer.ElapsedMilliseconds());
@@ -232,13 +291,9 @@ bool DynamicLm::Flush() {
   const FileLock lock(descriptor_.file_path());
   EmptyIfCleared();
   if (!modified_) return true;
-  if (!IsValid()) return false;
-  std::string bytes = Serialize(stores_->version_code, lexicon(), lm());
-  if (!Write(bytes, metrics::DYNAMIC_LM_WRITE_FILE_TIME)) return false;
-  // What was written takes far less room than what has changed.
-  auto stores = Parse(std::move(bytes));
-  if (stores == nullptr) return false;
-  Install(std::move(stores));
+  auto compacted = Compacted();
+  if (compacted == nullptr || !Write(*compacted, metrics::DYNAMIC_LM_WRITE_FILE_TIME)) return false;
+  Install(std::move(compacted));
   modified_ = false;
   return true;
 }
@@ -246,9 +301,19 @@ bool DynamicLm::Flush() {
 bool DynamicLm::Save() {
   const FileLock lock(descriptor_.file_path());
   EmptyIfCleared();
-  if (!IsValid()) return false;
-  const std::string bytes = Serialize(stores_->version_code, lexicon(), lm());
-  if (!Write(bytes, metrics::DYNAMIC_LM_COPY_FILE_TIME)) return false;
+  auto stores = Compacted();
+  if (stores == nullptr) return false;
+  if (descriptor_.version_code() == kMutable && stores->version_code == kTrieMap) {
+    if (auto converted = Lm::Build(stores->lm->GetAllNgrams(), StoreKind::kMutable)) {
+      stores->version_code = kMutable;
+      stores->lm = std::move(converted);
+      if (!Write(*stores, metrics::DYNAMIC_LM_WRITE_FILE_TIME)) return false;
+      RecordCode(38);
+      return true;
+    }
+    RecordCode(19);
+  }
+  if (!Write(*stores, metrics::DYNAMIC_LM_COPY_FILE_TIME)) return false;
   modified_ = false;
   return true;
 }
@@ -258,8 +323,7 @@ void DynamicLm::Clear() {
   const FileLock lock(path);
   clearings_seen_ = GetClearings()->Add(path);
   Reset();
-  const std::string bytes = Serialize(stores_->version_code, lexicon(), lm());
-  modified_ = !Write(bytes, metrics::DYNAMIC_LM_WRITE_FILE_TIME);
+  modified_ = !Write(*stores_, metrics::DYNAMIC_LM_WRITE_FILE_TIME);
   // Better no file than one with what the user wanted gone.
   if (modified_) std::remove(path.c_str());
 }

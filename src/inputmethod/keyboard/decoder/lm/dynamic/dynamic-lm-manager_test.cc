@@ -70,7 +70,7 @@ TEST(DynamicLmManagerTest, KeepsTheUsersWordsOnAFullDisk) {
   const std::string old_file = fixtures::ReadFile(path);
   manager.IncrementNgram(path, "new", "old", {});
   {
-    const fixtures::FullDisk disk(1000);
+    const fixtures::FullDisk disk(old_file.size());
     EXPECT_FALSE(manager.Flush(path));
   }
   EXPECT_EQ(fixtures::ReadFile(path), old_file);

@@ -69,7 +69,7 @@ void DynamicLm::Reset() {
   modified_ = true;
 }
 
-bool DynamicLm::IsCorrupted() const { return lm().IsCorrupted() || lexicon().IsCorrupted(); }
+bool DynamicLm::IsCorrupted() const { return lm().IsCorrupted(); }
 
 void DynamicLm::RecordError(int mutable_code, int trie_map_code) const {
   const bool is_mutable = stores_->version_code == LanguageModelDescriptor::VERSION_MUTABLE_TRIEMAP;

@@ -12,8 +12,8 @@
 #include "absl/functional/function_ref.h"
 #include "absl/types/span.h"
 #include "inputmethod/keyboard/decoder/proto/language-model-descriptor.pb.h"
-#include "inputmethod/keyboard/lm/triemap/mutable-lexicon-interface.h"
-#include "inputmethod/keyboard/lm/triemap/mutable-lm-interface.h"
+#include "inputmethod/keyboard/lm/triemap/mutable-lexicon.h"
+#include "inputmethod/keyboard/lm/triemap/mutable-lm.h"
 
 namespace keyboard::decoder::metrics {
 enum MetricId : int;
@@ -135,17 +135,17 @@ class DynamicLm {
   void Reset();
 
  private:
-  using Lexicon = keyboard::lm::triemap::MutableLexiconInterface;
-  using Lm = keyboard::lm::triemap::MutableLmInterface;
+  using Lexicon = keyboard::lm::triemap::MutableLexicon;
+  using Lm = keyboard::lm::triemap::MutableLm;
 
-  // The words and the n-grams, which may use the bytes of their file in place.
+  // The words and the n-grams, and the kind of their file, whose bytes they may use in place.
   struct Stores {
     uint32_t version_code = 0;
     std::string bytes;
     std::unique_ptr<Lexicon> lexicon;
     std::unique_ptr<Lm> lm;
   };
-  static std::unique_ptr<Stores> MakeStores(uint32_t version_code);
+  std::unique_ptr<Stores> MakeStores(uint32_t version_code) const;
 
   Lexicon& lexicon() const { return *stores_->lexicon; }
   Lm& lm() const { return *stores_->lm; }
@@ -156,8 +156,6 @@ class DynamicLm {
   void EmptyIfCleared();
   void MendIfCorrupted();
   bool IsCorrupted() const;
-  // False, counted in the metrics, for a model that must not be written.
-  bool IsValid() const;
   // Counts an error under the code of the kind of stores.
   void RecordError(int mutable_code, int trie_map_code) const;
 
@@ -172,11 +170,12 @@ class DynamicLm {
   std::string TextOf(absl::Span<const int32_t> ids) const;
 
   std::unique_ptr<Stores> Parse(std::string bytes) const;
-  bool ReadTrieMapStores(std::string_view rest, Stores* stores) const;
-  bool ReadMutableStores(std::string_view rest, Stores* stores) const;
-  static std::string Serialize(uint32_t version_code, const Lexicon& lexicon, const Lm& lm);
+  bool ReadMutableStores(Stores* stores) const;
+  bool ReadTrieMapStores(Stores* stores) const;
+  // Null when the model must not or cannot be written.
+  std::unique_ptr<Stores> Compacted() const;
   // Expects the lock on the path to be held.
-  bool Write(std::string_view bytes, metrics::MetricId time_metric);
+  bool Write(const Stores& stores, metrics::MetricId time_metric);
 
   const LanguageModelDescriptor descriptor_;
   const Options options_;

@@ -23,7 +23,8 @@ using Words = std::vector<std::string>;
 using Kind = LanguageModelDescriptor::VersionCode;
 
 constexpr uint32_t kDay = 86400;
-constexpr Kind kKinds[] = {LanguageModelDescriptor::VERSION_MUTABLE_TRIEMAP};
+constexpr Kind kMutable = LanguageModelDescriptor::VERSION_MUTABLE_TRIEMAP;
+constexpr Kind kTrieMap = LanguageModelDescriptor::VERSION_TRIEMAP;
 
 LanguageModelDescriptor Descriptor(Kind kind, const std::string& path = "") {
   LanguageModelDescriptor descriptor;
@@ -53,6 +54,8 @@ Content ContentOf(const DynamicLm& model) {
 // The rules of counting over a flat list of n-grams.
 class PlainModel {
  public:
+  explicit PlainModel(uint32_t time_unit) : time_unit_(time_unit) {}
+
   void Increment(const std::string& term, const Words& context, int delta, int max_count,
                  uint32_t time) {
     if (!Knows(term) && delta < 1) return;
@@ -149,11 +152,12 @@ class PlainModel {
   }
   void Put(const Words& ngram, int count, uint32_t time) {
     if (count < 1 || Sum(ngram) > count) Drop(ngram);
-    if (count > 0) ngrams_[ngram] = {count, time / kDay * kDay};
+    if (count > 0) ngrams_[ngram] = {count, time / time_unit_ * time_unit_};
   }
   void Complete(const Words& ngram, int count, uint32_t time) {
     for (size_t size = 1; size < ngram.size(); ++size) {
-      ngrams_.try_emplace({ngram.begin(), ngram.begin() + size}, count, time / kDay * kDay);
+      ngrams_.try_emplace({ngram.begin(), ngram.begin() + size}, count,
+                          time / time_unit_ * time_unit_);
     }
   }
   void Raise(const Words& ngram) {
@@ -163,6 +167,7 @@ class PlainModel {
     }
   }
 
+  const uint32_t time_unit_;
   std::map<Words, std::pair<int, uint32_t>> ngrams_;
 };
 
@@ -170,12 +175,13 @@ class PlainModel {
 // stored stays what a plain list of n-grams holds.
 TEST(DynamicLmTest, CountsAsAPlainListDoes) {
   const fixtures::TemporaryDirectory directory;
-  for (const Kind kind : kKinds) {
-    for (int seed = 0; seed < 20; ++seed) {
+  for (const Kind kind : {kMutable, kTrieMap}) {
+    for (int seed = 0; seed < 12; ++seed) {
       const auto descriptor =
           Descriptor(kind, directory.path() + "/" + std::to_string(kind) + std::to_string(seed));
       auto model = std::make_unique<DynamicLm>(descriptor, DynamicLm::Options());
-      PlainModel plain;
+      const uint32_t time_unit = kind == kMutable ? kDay : 1;
+      PlainModel plain(time_unit);
       std::mt19937 random(seed);
       const auto below = [&random](int n) { return static_cast<int>(random() % n); };
       const auto word = [&] { return std::string(1 + below(2), 'a' + below(5)); };
@@ -198,16 +204,16 @@ TEST(DynamicLmTest, CountsAsAPlainListDoes) {
           what = "set " + std::to_string(count);
           model->SetNgram(term, text, count, time);
           plain.Set(term, context, count, time);
-        } else if (choice < 90) {
+        } else if (choice < 92) {
           what = "remove";
           model->RemoveTerm(term);
           plain.Forget(term);
-        } else if (choice < 92) {
+        } else if (choice < 95) {
           what = "prune by time";
-          const uint32_t limit = time - 12 * kDay;
+          const uint32_t limit = (time - 12 * kDay) / time_unit * time_unit;
           model->PruneNgramsOlderThan(limit);
-          plain.Prune([limit](const auto& value) { return value.second < limit / kDay * kDay; });
-        } else if (choice < 93) {
+          plain.Prune([limit](const auto& value) { return value.second < limit; });
+        } else if (choice < 97) {
           what = "prune by count";
           model->PruneNgramsBelowCount(2);
           plain.Prune([](const auto& value) { return value.first < 2; });
@@ -234,6 +240,126 @@ TEST(DynamicLmTest, CountsAsAPlainListDoes) {
       }
     }
   }
+}
+
+// A model of a kind on a temporary file.
+class DynamicLmFileTest : public testing::TestWithParam<Kind> {
+ protected:
+  DynamicLm Open() { return DynamicLm(descriptor_, DynamicLm::Options()); }
+  std::string OldFile() const {
+    return fixtures::ReadFile(GetParam() == kMutable ? TEST_DATA "/user-models/mutable.lm"
+                                                     : TEST_DATA "/user-models/trie-map.lm");
+  }
+
+  const fixtures::TemporaryDirectory directory_;
+  const std::string path_ = directory_.path() + "/model";
+  const LanguageModelDescriptor descriptor_ = Descriptor(GetParam(), path_);
+};
+
+INSTANTIATE_TEST_SUITE_P(Kinds, DynamicLmFileTest, testing::Values(kMutable, kTrieMap),
+                         [](const auto& info) {
+                           return std::string(info.param == kMutable ? "Mutable" : "TrieMap");
+                         });
+
+// Both were written by other programs.
+TEST_P(DynamicLmFileTest, ReadsFilesThatUsersHave) {
+  const struct {
+    Content content;
+    int num_terms, total, prune_count;
+    int64_t start_time;
+  } kExpected[] = {
+      {{{"hello", {4, 20002 * kDay}},
+        {"hello world", {2, 20001 * kDay}},
+        {"world", {2, 20001 * kDay}},
+        {"café", {1, 20002 * kDay}}},
+       3,
+       7,
+       2,
+       1700000000},
+      {{{"hello", {3, 1700000000}},
+        {"hell", {1, 1690000000}},
+        {"café", {2, 1700000001}},
+        {"你好", {1, 1700000002}},
+        {"<S>", {1, 1700000000}},
+        {"<S> hello", {1, 1700000000}},
+        {"hello café", {2, 1700000001}}},
+       4,
+       8,
+       0,
+       0},
+  };
+  const auto& expected = kExpected[GetParam() == kMutable ? 0 : 1];
+  std::vector<std::string> files = {OldFile()};
+  if (GetParam() == kTrieMap) {
+    const std::string maps = files[0].substr(0, files[0].size() - 8);
+    files.push_back(maps + "\x9e\x82\xfa\x59\x88\xff\x9e\x4f");  // checksums of older versions
+    files.push_back(maps);                                       // and none
+  }
+  for (const std::string& file : files) {
+    fixtures::WriteFile(path_, file);
+    DynamicLm model = Open();
+    ASSERT_EQ(model.Load(), DynamicLm::LoadResult::kLoaded);
+    EXPECT_EQ(ContentOf(model), expected.content);
+    EXPECT_EQ(model.NumTerms(), expected.num_terms);
+    EXPECT_EQ(model.TotalUnigramCount(), expected.total);
+    EXPECT_EQ(model.GetPruneCount(), expected.prune_count);
+    EXPECT_EQ(model.GetStartTime(), expected.start_time);
+    EXPECT_EQ(model.IncrementNgram("new", "", {}), 1);
+    EXPECT_EQ(model.GetTermId("new"), 7);  // the one that is free
+  }
+}
+
+// What no checksum covers says nothing: the padding of the mutable kind.
+TEST_P(DynamicLmFileTest, DamagedFilesAreRefusedOrStillRight) {
+  const std::string file = OldFile();
+  fixtures::WriteFile(path_, file);
+  DynamicLm model = Open();
+  ASSERT_EQ(model.Load(), DynamicLm::LoadResult::kLoaded);
+  const Content content = ContentOf(model);
+  const auto check = [&](const std::string& damaged, size_t place) {
+    fixtures::WriteFile(path_, damaged);
+    DynamicLm other = Open();
+    const auto result = other.Load();
+    if (result == DynamicLm::LoadResult::kLoaded) {
+      ASSERT_EQ(ContentOf(other), content) << place;
+    } else {
+      ASSERT_EQ(result, DynamicLm::LoadResult::kRefused) << place;
+      ASSERT_EQ(other.NumTerms(), 0) << place;
+    }
+    // A model that has something keeps it.
+    ASSERT_EQ(model.Load(), result);
+    ASSERT_EQ(ContentOf(model), content) << place;
+  };
+  for (size_t place = 0; place < file.size(); ++place) {
+    if (place % 5 == 0) check(file.substr(0, place), place);
+    std::string damaged = file;
+    damaged[place] ^= 1 << place % 8;
+    check(damaged, place);
+  }
+  check(file + "x", file.size());
+}
+
+TEST_P(DynamicLmFileTest, ForgottenWordsLeaveNoTrace) {
+  const auto bytes_of = [](const std::string& word) {
+    std::string bytes;
+    for (const char character : word) {
+      if (GetParam() == kTrieMap) bytes.append("\0\0\0", 3);
+      bytes += character;
+      if (GetParam() == kTrieMap) break;
+    }
+    return bytes;
+  };
+  DynamicLm model = Open();
+  model.IncrementNgram("hello", "", {});
+  model.IncrementNgram("zebra", "hello", {});
+  ASSERT_TRUE(model.Flush());
+  EXPECT_THAT(fixtures::ReadFile(path_), testing::HasSubstr(bytes_of("zebra")));
+  model.IncrementNgram("zebra", "hello", {-1});
+  model.IncrementNgram("quiz", "hello", {-1});  // was never learnt
+  ASSERT_TRUE(model.Flush());
+  EXPECT_THAT(fixtures::ReadFile(path_), testing::Not(testing::HasSubstr(bytes_of("zebra"))));
+  EXPECT_THAT(fixtures::ReadFile(path_), testing::Not(testing::HasSubstr(bytes_of("quiz"))));
+  EXPECT_EQ(model.NumNgrams(), 1);
 }
 
 }  // namespace
