@@ -1,7 +1,10 @@
 #include "base/files.h"
 
 #include <gtest/gtest.h>
+#include <signal.h>
 #include <sys/stat.h>
+#include <sys/wait.h>
+#include <unistd.h>
 
 #include <filesystem>
 #include <thread>
@@ -57,6 +60,24 @@ TEST(FilesTest, LeavesTheOldFileOnEveryFullDisk) {
   }
   EXPECT_EQ(ReplaceFile(path, bytes), FileStep::kNone);
   EXPECT_EQ(ReadFile(path), bytes);
+}
+
+TEST(FilesTest, AKilledWriterLeavesOneWholeVersion) {
+  const fixtures::TemporaryDirectory directory;
+  const std::string path = directory.path() + "/file";
+  const std::string versions[] = {std::string(300000, 'a'), std::string(200000, 'b')};
+  ASSERT_EQ(ReplaceFile(path, versions[0]), FileStep::kNone);
+  for (int i = 0; i < 30; ++i) {
+    const pid_t writer = fork();
+    if (writer == 0) {
+      for (int turn = 0;; ++turn) ReplaceFile(path, versions[turn % 2]);
+    }
+    usleep(100 + 371 * i);
+    kill(writer, SIGKILL);
+    waitpid(writer, nullptr, 0);
+    const std::string bytes = ReadFile(path);
+    ASSERT_TRUE(bytes == versions[0] || bytes == versions[1]) << bytes.size();
+  }
 }
 
 TEST(FilesTest, SaysWhichStepFailed) {

@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include <string>
+#include <thread>
 #include <vector>
 
 #include "absl/strings/str_cat.h"
@@ -100,6 +101,43 @@ TEST_F(DynamicLmWrapperTest, ClearingReachesEveryCopy) {
   const fixtures::FullDisk disk(10);
   wrapper_.Clear(descriptor_);
   EXPECT_FALSE(FileExists(path));
+}
+
+// The host walks over the model on several threads while two decoders write theirs to the same
+// file.
+TEST_F(DynamicLmWrapperTest, SharesFilesAndModelsBetweenThreads) {
+  const std::string& path = descriptor_.file_path();
+  ASSERT_TRUE(wrapper_.Open(descriptor_));
+  Set("c", "a b", 1);
+  ASSERT_TRUE(wrapper_.Flush(descriptor_));
+  wrapper_.Close(descriptor_);
+  ASSERT_TRUE(wrapper_.Open(descriptor_));
+  std::vector<std::thread> threads;
+  for (int i = 0; i < 3; ++i) {
+    threads.emplace_back([&] {
+      for (int turn = 0; turn < 20; ++turn) {
+        EXPECT_EQ(Walk().size(), 6u);
+        EXPECT_EQ(wrapper_.GetStats(descriptor_).total_count(), 3);
+      }
+    });
+  }
+  DynamicLmManager decoders[2] = {DynamicLmManager({}), DynamicLmManager({})};
+  ASSERT_TRUE(decoders[0].Load(descriptor_, false) && decoders[1].Load(descriptor_, false));
+  decoders[0].IncrementNgram(path, "first", "", {});
+  decoders[1].IncrementNgram(path, "second", "", {});
+  ASSERT_TRUE(decoders[0].Flush(path));
+  for (DynamicLmManager& decoder : decoders) {
+    threads.emplace_back([&] {
+      for (int turn = 0; turn < 10; ++turn) {
+        decoder.IncrementNgram(path, "a", "", {});
+        EXPECT_TRUE(decoder.Flush(path));
+        DynamicLmManager reader({});
+        ASSERT_TRUE(reader.Load(descriptor_, false));
+        EXPECT_EQ(reader.ContainsTerm("first") + reader.ContainsTerm("second"), 1);
+      }
+    });
+  }
+  for (std::thread& thread : threads) thread.join();
 }
 
 TEST_F(DynamicLmWrapperTest, LearnsThePhrasesThatTheHostOffers) {
