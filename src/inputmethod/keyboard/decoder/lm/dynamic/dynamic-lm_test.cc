@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
 #include <map>
 #include <random>
 #include <set>
@@ -240,6 +241,99 @@ TEST(DynamicLmTest, CountsAsAPlainListDoes) {
       }
     }
   }
+}
+
+TEST(DynamicLmTest, TurnsCountsIntoProbabilities) {
+  const fixtures::TemporaryDirectory directory;
+  DynamicLm model(Descriptor(kMutable, directory.path() + "/model"), DynamicLm::Options());
+  model.SetMinDenominators(100, 5);
+  for (int i = 0; i < 8; ++i) model.IncrementNgram("you", "see", {});
+  model.IncrementNgram("see", "", {10});
+  model.IncrementNgram("you", "see", {2});
+  model.IncrementNgram("tonight", "see you", {});
+  model.SetMinDenominators(0, 5);  // changes nothing
+  ASSERT_TRUE(model.Flush());      // neither does this
+  const float unknown = -std::numeric_limits<float>::infinity();
+  const struct {
+    std::string words;
+    float log_prob;
+    int matched_order;
+  } kCases[] = {
+      {"see you", std::log(2 / 10.f), 2},
+      {"you", std::log(10 / 100.f), 1},
+      {"see you tonight", std::log(1 / 5.f), 3},
+      {"you tonight", std::log(1 / 10.f), 2},
+      {"see tonight", std::log(1 / 100.f) - 1, 1},  // without the context
+      {"other you", std::log(10 / 100.f) - 1, 1},
+      {"other see you", std::log(2 / 10.f) - 1, 2},
+      {"see you other", unknown, 0},
+      {"", unknown, 0},
+  };
+  for (const auto& c : kCases) {
+    int matched_order = -1;
+    const Words words = absl::StrSplit(c.words, ' ', absl::SkipEmpty());
+    EXPECT_FLOAT_EQ(model.GetLogProb(words, &matched_order), c.log_prob) << c.words;
+    EXPECT_EQ(matched_order, c.matched_order) << c.words;
+    std::vector<int32_t> ids;
+    for (const std::string& word : words) ids.push_back(model.GetTermId(word));
+    EXPECT_FLOAT_EQ(model.GetLogProb(ids, &matched_order), c.log_prob) << c.words;
+  }
+  std::map<std::string, float> next = {{"you", -0.1f}, {"tonight", -9}};
+  model.PredictNextWords(Words{"see", "you"}, &next);
+  EXPECT_THAT(next, testing::ElementsAre(testing::Pair("tonight", testing::FloatEq(std::log(0.2f))),
+                                         testing::Pair("you", -0.1f)));
+}
+
+TEST(DynamicLmTest, PrunesTheRarestOrTheOldest) {
+  for (const bool by_age : {false, true}) {
+    DynamicLm model(Descriptor(kTrieMap), DynamicLm::Options());
+    const char* const kWords[] = {"a", "b", "c", "d"};
+    for (uint32_t i = 0; i < 4; ++i) {
+      model.IncrementNgram(kWords[i], "<S>", {static_cast<int>(i + 1), 0, 1000 - i});
+    }
+    EXPECT_EQ(model.PruneLexicon(4, by_age), 0);
+    EXPECT_EQ(model.PruneLexicon(2, by_age), 2);
+    EXPECT_EQ(model.NumTerms(), 2);
+    EXPECT_EQ(model.ContainsTerm("a"), by_age);
+    EXPECT_EQ(model.ContainsTerm("d"), !by_age);
+    EXPECT_EQ(model.GetPruneCount(), 1);
+    EXPECT_EQ(model.GetStartTime(), by_age ? 997 : 0);
+    EXPECT_EQ(model.PruneLexicon(-5, by_age), 2);
+  }
+}
+
+TEST(DynamicLmTest, TakesNoWordsBeyondItsLimits) {
+  DynamicLm model(Descriptor(kTrieMap), {/*max_ngram_order=*/100, /*max_terms=*/2});
+  EXPECT_EQ(model.max_ngram_order(), 10);
+  EXPECT_EQ(model.IncrementNgram("a", "", {}), 1);
+  EXPECT_EQ(model.IncrementNgram("b", "", {}), 1);
+  EXPECT_EQ(model.IncrementNgram("c", "", {}), 0);
+  EXPECT_EQ(model.IncrementNgram("a", "", {}), 2);
+  std::string letters;
+  for (int i = 0; i < 100; ++i) letters += "ü";
+  for (const std::string& word :
+       {std::string(), letters + "ü", std::string("\xff"), std::string("<S>")}) {
+    model.SetNgram(word, "", 1, 0);
+    model.SetNgram("new", word + " other", 1, 0);
+  }
+  EXPECT_EQ(model.NumTerms(), 4);  // "new" and "other", of the empty word
+  model.SetNgram(letters, "", 1, 0);
+  EXPECT_TRUE(model.ContainsTerm(letters));
+}
+
+TEST(DynamicLmTest, SavesInTheKindThatIsAskedFor) {
+  const fixtures::TemporaryDirectory directory;
+  const std::string path = directory.path() + "/model";
+  fixtures::WriteFile(path, fixtures::ReadFile(TEST_DATA "/user-models/trie-map.lm"));
+  DynamicLm model(Descriptor(kMutable, path), DynamicLm::Options());
+  ASSERT_EQ(model.Load(), DynamicLm::LoadResult::kLoaded);
+  Content content = ContentOf(model);
+  ASSERT_TRUE(model.Save());
+  DynamicLm converted(Descriptor(kMutable, path), DynamicLm::Options());
+  ASSERT_EQ(converted.Load(), DynamicLm::LoadResult::kLoaded);
+  for (auto& [text, value] : content) value.second -= value.second % kDay;
+  EXPECT_EQ(ContentOf(converted), content);
+  EXPECT_EQ(converted.GetTermId("你好"), 8);
 }
 
 // A model of a kind on a temporary file.
