@@ -155,6 +155,46 @@ std::vector<int32_t> SetLexicon(const fst::StdVectorFst& plain_lexicon,
   return labels;
 }
 
+// A language model of words that are spelled in several labels each. Their last labels lead back to
+// the state without a history; the start of a sentence is no different.
+std::shared_ptr<const fst::StdConstFst> BuildSpellingModel(
+    const std::vector<std::pair<std::vector<int32_t>, double>>& words) {
+  // The words as a trie, with how many of them pass each state.
+  std::map<std::pair<int, int32_t>, int> children;
+  std::vector<double> counts(2);
+  std::set<int> ends;
+  for (const auto& [labels, count] : words) {
+    int state = 0;
+    counts[0] += count;
+    for (const int32_t label : labels) {
+      const auto [child, added] = children.try_emplace({state, label}, counts.size());
+      if (added) counts.push_back(0);
+      state = child->second;
+      counts[state] += count;
+    }
+    ends.insert(state);
+  }
+  fst::StdVectorFst lm;
+  lm.AddStates(counts.size());
+  lm.SetStart(1);
+  lm.AddArc(1, Arc(0, 0, 0, 0));
+  for (const auto& [from, to] : children) {
+    const double cost = -std::log(counts[to] / counts[from.first]);
+    lm.AddArc(from.first, Arc(from.second, from.second, cost, ends.count(to) > 0 ? 0 : to));
+  }
+  for (int state = 0; state < lm.NumStates(); ++state) lm.SetFinal(state, Arc::Weight::One());
+  fst::Connect(&lm);
+  fst::ArcSort(&lm, fst::ILabelCompare<Arc>());
+  return std::make_shared<const fst::StdConstFst>(lm);
+}
+
+// With the mark of what the segment is in its word.
+std::string SegmentSymbol(const SegmentedWord& word, size_t i) {
+  const bool begins = i == 0, ends = i + 1 == word.segments.size();
+  const char* const mark = begins && ends ? "S___" : begins ? "B___" : ends ? "E___" : "I___";
+  return mark + word.segments[i];
+}
+
 }  // namespace
 
 int32_t KeyboardModel::Label(std::string_view word) const {
@@ -327,34 +367,68 @@ KeyboardModel BuildCharacterModel(const std::vector<WordCount>& words) {
   SetLexicon(lexicon, outputs, &model);
   for (const char* symbol : {"<UNK>", kStart}) model.word_symbols.AddSymbol(symbol);
 
-  // The words as a trie with how many of them pass each state.
-  fst::StdVectorFst lm;
-  lm.AddStates(2);
-  lm.SetStart(1);
-  lm.AddArc(1, Arc(0, 0, 0, 0));
-  std::map<std::pair<int, int32_t>, int> children;
-  std::vector<double> counts(2);
+  std::vector<std::pair<std::vector<int32_t>, double>> spellings;
   for (const WordCount& word : TypableWords(words)) {
-    int state = 0;
-    counts[0] += word.count;
+    auto& [labels, count] = spellings.emplace_back(std::vector<int32_t>(), word.count);
     for (const char c : word.word + kWordTerminator) {
-      const auto [child, added] =
-          children.try_emplace({state, model.Label(std::string(1, c))}, counts.size());
-      if (added) counts.push_back(0);
-      state = child->second;
-      counts[state] += word.count;
+      labels.push_back(model.Label(std::string(1, c)));
     }
   }
-  const int32_t end_label = model.Label(kWordTerminator);
-  lm.AddStates(counts.size() - 2);
-  for (const auto& [from, to] : children) {
-    const double cost = -std::log(counts[to] / counts[from.first]);
-    lm.AddArc(from.first, Arc(from.second, from.second, cost, from.second == end_label ? 0 : to));
+  model.lm = BuildSpellingModel(spellings);
+  return model;
+}
+
+KeyboardModel BuildSegmentModel(const std::vector<SegmentedWord>& words) {
+  std::vector<std::string> outputs;  // by provisional label, from 1 on
+  fst::StdVectorFst lexicon;
+  lexicon.SetStart(lexicon.AddState());
+  lexicon.SetFinal(0, Arc::Weight::One());
+  std::map<int32_t, int> after_key;  // states between two segments of a word
+  const auto state_after = [&](int32_t key) {
+    const auto [entry, added] = after_key.try_emplace(key, lexicon.NumStates());
+    if (added) lexicon.AddState();
+    return entry->second;
+  };
+  std::set<std::pair<std::string, int32_t>> known;  // segments and the keys before them
+  for (const SegmentedWord& word : words) {
+    int32_t previous = 0;
+    for (size_t i = 0; i < word.segments.size(); ++i) {
+      const bool ends_word = i + 1 == word.segments.size();
+      const std::string symbol = SegmentSymbol(word, i);
+      const std::vector<int32_t> keys = KeysOfWord(word.segments[i]);
+      if (known.insert({symbol, previous}).second) {
+        auto output = std::find(outputs.begin(), outputs.end(), symbol);
+        if (output == outputs.end()) output = outputs.insert(output, symbol);
+        const int32_t label = output - outputs.begin() + 1;
+        int state = previous == 0 ? lexicon.Start() : state_after(previous);
+        int32_t before = previous;
+        for (const int32_t& key : keys) {
+          const bool leads_on = !ends_word && &key == &keys.back();
+          const int next = leads_on ? state_after(key) : lexicon.AddState();
+          lexicon.AddArc(state, Arc(KeyPairLabel(before, key), leads_on ? label : 0, 0, next));
+          state = next;
+          before = key;
+        }
+        if (ends_word) {
+          lexicon.AddArc(state, Arc(kWordEnd, label, 0, 0));
+          lexicon.AddArc(state, Arc(KeyPairLabel(before, kSilence), label, 0, 0));
+        }
+      }
+      previous = keys.back();
+    }
   }
-  for (int state = 0; state < lm.NumStates(); ++state) lm.SetFinal(state, Arc::Weight::One());
-  fst::Connect(&lm);
-  fst::ArcSort(&lm, fst::ILabelCompare<Arc>());
-  model.lm = std::make_shared<const fst::StdConstFst>(lm);
+
+  KeyboardModel model;
+  SetLexicon(lexicon, outputs, &model);
+  for (const char* symbol : {"<UNK>", kStart}) model.word_symbols.AddSymbol(symbol);
+  std::vector<std::pair<std::vector<int32_t>, double>> spellings;
+  for (const SegmentedWord& word : words) {
+    auto& [labels, count] = spellings.emplace_back(std::vector<int32_t>(), word.count);
+    for (size_t i = 0; i < word.segments.size(); ++i) {
+      labels.push_back(model.Label(SegmentSymbol(word, i)));
+    }
+  }
+  model.lm = BuildSpellingModel(spellings);
   return model;
 }
 

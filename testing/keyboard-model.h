@@ -64,6 +64,13 @@ KeyboardModel BuildKeyboardModel(const std::vector<WordCount>& words,
 inline constexpr char kWordTerminator[] = "_";
 KeyboardModel BuildCharacterModel(const std::vector<WordCount>& words);
 
+// A model that builds words of segments. Its parameters want to name BISE_LM.
+struct SegmentedWord {
+  std::vector<std::string> segments;
+  double count = 0;
+};
+KeyboardModel BuildSegmentModel(const std::vector<SegmentedWord>& words);
+
 // The parameters of the fixture's models. What the user has typed once is expected again: the
 // engine's own settings want to see it about ten times.
 keyboard::decoder::fst::FstModelParams SmallModelParams();

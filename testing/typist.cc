@@ -22,10 +22,12 @@ using keyboard::decoder::DynamicLmRescoringModel;
 using keyboard::decoder::NextWordPredictorParts;
 using keyboard::decoder::TouchPointRange;
 using keyboard::decoder::fst::BikeyModel;
+using keyboard::decoder::fst::BiseSubwordContext;
 using keyboard::decoder::fst::CharLmWordContext;
 using keyboard::decoder::fst::FstDecoderHypothesisList;
 using keyboard::decoder::fst::FstKeyboardDecoder;
 using keyboard::decoder::fst::FstModel;
+using keyboard::decoder::fst::FstModelParams;
 using keyboard::decoder::fst::LatencyAdaptingDecoder;
 using keyboard::decoder::fst::LmWordContext;
 using keyboard::decoder::fst::WordContextInterface;
@@ -41,11 +43,18 @@ namespace {
 
 std::unique_ptr<WordContextInterface> MakeContext(const FstModel& model,
                                                   const fst::SymbolTable* word_symbols) {
-  if (model.params().lm_type() != keyboard::decoder::fst::CHAR_LM) {
-    return std::make_unique<LmWordContext>(word_symbols, *model.lm_fst(), nullptr);
+  const FstModelParams& params = model.params();
+  switch (params.lm_type()) {
+    case keyboard::decoder::fst::CHAR_LM:
+      return std::make_unique<CharLmWordContext>(
+          word_symbols, *model.lm_fst(), word_symbols->Find(params.word_terminator_symbol()),
+          nullptr);
+    case keyboard::decoder::fst::BISE_LM:
+      return std::make_unique<BiseSubwordContext>(BiseSubwordContext::Mode::kContext, word_symbols,
+                                                  model.lm_fst(), params, nullptr);
+    default:
+      return std::make_unique<LmWordContext>(word_symbols, *model.lm_fst(), nullptr);
   }
-  const int64_t word_end = word_symbols->Find(model.params().word_terminator_symbol());
-  return std::make_unique<CharLmWordContext>(word_symbols, *model.lm_fst(), word_end, nullptr);
 }
 
 }  // namespace
