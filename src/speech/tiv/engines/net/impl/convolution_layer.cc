@@ -20,10 +20,16 @@ ConvolutionLayer::ConvolutionLayer(const ConvolutionLayerConfig& config, const L
 }
 
 void ConvolutionLayer::Compute(int32_t stage, const StepTask& task) {
-  constexpr void (ConvolutionLayer::*kStages[])(const StepTask&) = {
-      &ConvolutionLayer::AddUpInputs, &ConvolutionLayer::CutPatches, &ConvolutionLayer::Filter,
-      &ConvolutionLayer::Pool};
-  (this->*kStages[stage])(task);
+  switch (stage) {
+    case 0:
+      return AddUpInputs(task);
+    case 1:
+      return CutPatches(task);
+    case 2:
+      return Filter(task);
+    default:
+      return Pool(task);
+  }
 }
 
 void ConvolutionLayer::AddUpInputs(const StepTask& task) {
