@@ -1,8 +1,5 @@
 #include "testing/typist.h"
 
-#include "absl/strings/str_cat.h"
-#include "absl/strings/str_split.h"
-#include "base/strings.h"
 #include "inputmethod/keyboard/decoder/base/touch-point-range.h"
 #include "inputmethod/keyboard/decoder/fst/bikey/bikey-model.h"
 #include "inputmethod/keyboard/decoder/fst/fst-keyboard-decoder.h"
@@ -13,6 +10,7 @@
 #include "speech/decoder2/rescoring/rescoring_lm_params.pb.h"
 #include "speech/portable/fst/augmented_symbol_table.h"
 #include "testing/typing.h"
+#include "testing/user-model.h"
 
 namespace fixtures {
 
@@ -126,14 +124,8 @@ bool Typist::AddWord(std::string_view word) {
 }
 
 void Typist::Learn(std::string_view text, int times) {
-  std::string context;
-  for (const absl::string_view word : absl::StrSplit(Sv(text), ' ')) {
-    if (word != "<S>") {
-      user_model_->IncrementNgram(StdSv(word), context, {times});
-      if (word_symbols_->Find(std::string(word)) < 0) AddSymbol(StdSv(word));
-    }
-    absl::StrAppend(&context, context.empty() ? "" : " ", word);
-  }
+  Teach(text, times, user_model_);
+  for (const std::string& word : rescoring_->BuildVocabulary()) AddSymbol(word);
   decoder_->SetSearchParams(params_, /*reset=*/true);
 }
 

@@ -4,11 +4,13 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <cmath>
 #include <map>
 #include <random>
 
 #include "inputmethod/keyboard/decoder/fst/prediction/next-word-predictor-factory.h"
-#include "testing/user-words.h"
+#include "testing/keyboard-model.h"
+#include "testing/user-model.h"
 
 namespace keyboard {
 namespace decoder {
@@ -112,16 +114,21 @@ TEST(BiseSubwordNextWordPredictorTest, PredictsWholeWords) {
 
 TEST(BiseSubwordNextWordPredictorTest, MixesInTheUsersOwnWords) {
   Model model = MakeSmallModel();
-  const int32_t day = model.symbols.Find("S___day"), own = model.symbols.AddSymbol("Wichita");
-  fixtures::UserWords user_words;
-  const auto predictor = model.MakePredictor(&user_words);
+  for (const char* word : {"day", "Wichita", "to"}) model.symbols.AddSymbol(word);
+  fst::FstModelParams params = fixtures::SmallModelParams();
+  params.set_lm_type(fst::BISE_LM);
+  fixtures::UserModel user_words(model.symbols, model.lm, params);
+  const auto predictor = model.MakePredictor(user_words.rescoring());
   const WordPredictions before = predictor->Predict({"to"}, 3);
-  user_words.set_costs({{own, 0.75}, {day, 0.25}});
+  user_words.Learn("to day", 7);
+  user_words.Learn("to Wichita", 3);
   const WordPredictions boosted = predictor->Predict({"to"}, 3);
-  EXPECT_EQ(boosted[0], std::make_pair(std::string("day"), 0.25f));
-  EXPECT_EQ(boosted[1], std::make_pair(std::string("Wichita"), 0.75f));
+  EXPECT_EQ(boosted[0].first, "day");
+  EXPECT_NEAR(boosted[0].second, -std::log(0.7), 0.001);
+  EXPECT_EQ(boosted[1].first, "Wichita");
+  EXPECT_NEAR(boosted[1].second, -std::log(0.3), 0.001);
   EXPECT_EQ(predictor->Predict({"to"}, 3), boosted);
-  user_words.set_costs({});
+  for (const char* word : {"day", "Wichita", "to"}) user_words.Forget(word);
   EXPECT_EQ(predictor->Predict({"to"}, 3), before);
 }
 

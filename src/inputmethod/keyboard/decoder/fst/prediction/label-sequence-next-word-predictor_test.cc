@@ -9,7 +9,8 @@
 #include <string>
 
 #include "inputmethod/keyboard/decoder/fst/context/word-context.h"
-#include "testing/user-words.h"
+#include "testing/keyboard-model.h"
+#include "testing/user-model.h"
 #include "util/utf8/utf8.h"
 
 namespace keyboard {
@@ -50,6 +51,13 @@ class CharLmTest : public testing::Test {
       const fst::PrecomputedPredictionsData& data = {}) const {
     return SubwordNextWordPredictor::Create(10, &lm_, &symbols_, symbols_.Find("_"), user_words,
                                             discounter, data);
+  }
+
+  static fst::FstModelParams UserModelParams() {
+    fst::FstModelParams params = fixtures::SmallModelParams();
+    params.set_lm_type(fst::CHAR_LM);
+    params.set_word_terminator_symbol("_");
+    return params;
   }
 
   ::fst::SymbolTable symbols_;
@@ -142,22 +150,20 @@ TEST_F(CharLmTest, AddsDiscounts) {
   fst::Prediction* const forbidden = state->add_prediction();
   for (const int32_t label : Labels("é_")) forbidden->add_label(label);
   forbidden->set_cost(kInfinity);
-  fixtures::UserWords user_words;
-  EXPECT_EQ(MakePredictor(&user_words, &discounter, data)->PredictLabels({}, false, 1),
+  fixtures::UserModel user_words(symbols_, lm_, UserModelParams());
+  EXPECT_EQ(MakePredictor(user_words.rescoring(), &discounter, data)->PredictLabels({}, false, 1),
             (WordPredictions{{"ac", 12}}));
 }
 
 TEST_F(CharLmTest, AddsTheUsersOwnWords) {
-  const int32_t ac = symbols_.AddSymbol("ac");
-  const int32_t cab = symbols_.AddSymbol("cab");
-  const int32_t unwritable = symbols_.AddSymbol("qu");
-  fixtures::UserWords user_words;
-  const auto predictor = MakePredictor(&user_words);
-  user_words.set_costs({{ac, 1}, {cab, 1}, {unwritable, 1}});
-  const WordPredictions predictions = predictor->PredictLabels({}, false, 9);
+  for (const char* word : {"ab", "ac", "cab", "qu"}) symbols_.AddSymbol(word);
+  fixtures::UserModel user_words(symbols_, lm_, UserModelParams());
+  const auto predictor = MakePredictor(user_words.rescoring());
+  for (const char* words : {"ab ac", "ab cab", "ab qu"}) user_words.Learn(words);
+  const WordPredictions predictions = predictor->PredictLabels(Labels("ab_"), false, 9);
   ASSERT_EQ(predictions.size(), 4u);
-  EXPECT_EQ(predictions[0], std::make_pair(std::string("ac"), 2.0f));  // as it is spelled
-  EXPECT_EQ(predictions[3].first, "cab");                              // no way to spell it
+  EXPECT_EQ(predictions[1], std::make_pair(std::string("ac"), 2.25f));  // as it is spelled
+  EXPECT_EQ(predictions[3].first, "cab");                               // no way to spell it
   EXPECT_EQ(predictions[3].second, std::numeric_limits<float>::max());
 }
 

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <cmath>
 #include <map>
 #include <set>
 
@@ -10,7 +11,7 @@
 #include "inputmethod/keyboard/decoder/fst/prediction/next-word-predictor-factory.h"
 #include "inputmethod/keyboard/decoder/fst/proto/fst-model-params.pb.h"
 #include "testing/keyboard-model.h"
-#include "testing/user-words.h"
+#include "testing/user-model.h"
 
 namespace keyboard {
 namespace decoder {
@@ -114,32 +115,35 @@ TEST(NextWordPredictorTest, MixesInTheUsersOwnWords) {
   std::vector<fixtures::WordCount> words = fixtures::SmallWordCounts();
   for (const char* word : {"aa", "bb", "cc", "dd", "ee"}) words.push_back({word, 1});
   auto model = fixtures::BuildKeyboardModel(words, fixtures::SmallPairCounts());
-  const int32_t own = model.word_symbols.AddSymbol("wichita");
-  fixtures::UserWords user_words;
+  model.word_symbols.AddSymbol("wichita");
   const std::vector<std::string> context = {"good"};
   const WordPredictions before = MakePredictor(model, nullptr)->Predict(context, 3);
 
-  // A rare word, one that is likely anyway, and one that the user's models hardly know.
-  user_words.set_costs({{model.Label("ee"), 0.25}, {model.Label("night"), 7}, {own, 8}, {-1, 1}});
-  const auto predictor = MakePredictor(model, &user_words);
+  // A rare word, one that is likely anyway, and one that the main model doesn't know.
+  fixtures::UserModel user_words(model.word_symbols, *model.lm, fixtures::SmallModelParams());
+  user_words.Learn("good ee", 8);
+  user_words.Learn("night");
+  user_words.Learn("wichita");
+  const auto predictor = MakePredictor(model, user_words.rescoring());
   const WordPredictions boosted = predictor->Predict(context, 3);
-  ExpectNear(boosted, {{"ee", 0.25}, before[0], before[1]}, "boosted");
+  ExpectNear(boosted, {{"ee", -std::log(0.8f)}, before[0], before[1]}, "boosted");
   EXPECT_EQ(predictor->Predict(context, 3), boosted);
-  ExpectNear({predictor->Predict(context, 4).back()}, {{"wichita", 5}},
+  user_words.Learn("good wichita");
+  ExpectNear({predictor->Predict(context, 4).back()}, {{"wichita", -std::log(0.1f)}},
              "the word unknown to the model");
 
-  user_words.set_costs({});
+  for (const char* word : {"ee", "night", "wichita", "good"}) user_words.Forget(word);
   ExpectNear(predictor->Predict(context, 3), before, "forgotten");
 }
 
 TEST(NextWordPredictorTest, ForgetsWithTheUser) {
   const auto model =
       fixtures::BuildKeyboardModel(fixtures::SmallWordCounts(), fixtures::SmallPairCounts());
-  fixtures::UserWords user_words;
-  user_words.set_costs({{model.Label("night"), 0.25}});
-  const auto predictor = MakePredictor(model, &user_words);
+  fixtures::UserModel user_words(model.word_symbols, *model.lm, fixtures::SmallModelParams());
+  user_words.Learn("good night", 8);
+  const auto predictor = MakePredictor(model, user_words.rescoring());
   EXPECT_EQ(predictor->Predict({"good"}, 1).front().first, "night");
-  user_words.set_costs({});
+  user_words.Forget("night");
   EXPECT_EQ(predictor->Predict({"good"}, 1).front().first, "morning");
 }
 
