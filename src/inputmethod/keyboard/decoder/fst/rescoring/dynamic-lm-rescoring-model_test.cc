@@ -4,8 +4,13 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <map>
+#include <optional>
+#include <string>
+#include <vector>
 
 #include "inputmethod/keyboard/decoder/fst/model/fst-model.h"
+#include "inputmethod/keyboard/decoder/fst/words/bise-symbols.h"
 #include "inputmethod/keyboard/decoder/lm/dynamic/dynamic-lm.h"
 #include "inputmethod/keyboard/decoder/proto/decoder-adaptation.pb.h"
 #include "speech/decoder2/rescoring/rescoring_lm_params.pb.h"
@@ -13,6 +18,7 @@
 #include "testing/keyboard-model.h"
 #include "testing/typing.h"
 #include "testing/typist.h"
+#include "testing/user-model.h"
 
 namespace keyboard::decoder {
 namespace {
@@ -32,8 +38,9 @@ std::unique_ptr<FstModel> MakeModel(const FstModelParams& params) {
   return FstModel::LoadFromDirectory(directory.path());
 }
 
-lm::DynamicLm MakeUserModel(int max_order = 3) {
+lm::DynamicLm MakeUserModel(int max_order = 3, const std::string& path = "") {
   LanguageModelDescriptor descriptor;
+  descriptor.set_file_path(path);
   descriptor.set_type(LanguageModelDescriptor::USER_HISTORY);
   descriptor.set_version_code(LanguageModelDescriptor::VERSION_MUTABLE_TRIEMAP);
   lm::DynamicLm::Options options;
@@ -82,6 +89,28 @@ TEST_F(UserModelInSearchTest, ExpectsWhatTheUserHasTyped) {
   EXPECT_EQ(Candidates(typist.get(), "hello", "hekp").front().first, "help");
 }
 
+TEST_F(UserModelInSearchTest, RemembersTheNextDay) {
+  const fixtures::TemporaryDirectory directory;
+  const std::string path = directory.path() + "/history";
+  const auto predictions = [](Typist* typist) {
+    typist->SetContext("good");
+    return typist->Predict(2);
+  };
+  {
+    auto user_model = MakeUserModel(3, path);
+    const auto typist = MakeTypist(&user_model);
+    EXPECT_EQ(predictions(typist.get()).front().first, "morning");
+    typist->Learn("good zorblax", 8);
+    EXPECT_TRUE(user_model.Flush());
+  }
+  auto user_model = MakeUserModel(3, path);
+  ASSERT_EQ(user_model.Load(), lm::DynamicLm::LoadResult::kLoaded);
+  const auto typist = MakeTypist(&user_model);
+  EXPECT_EQ(predictions(typist.get()).front().first, "zorblax");
+  EXPECT_NEAR(predictions(typist.get()).front().second, -std::log(0.8), 0.01);
+  EXPECT_EQ(Candidates(typist.get(), "good", "zorblx").front().first, "zorblax");
+}
+
 // Words are spelled letter by letter; the user's models know them as a whole.
 TEST(UserModelInCharacterModelTest, SpellingCostsWhatTheWholeWordDoes) {
   FstModelParams params = fixtures::SmallModelParams();
@@ -116,6 +145,109 @@ TEST(UserModelInCharacterModelTest, SpellingCostsWhatTheWholeWordDoes) {
       EXPECT_NEAR(learnt.at(word), costs.at(word), 0.01) << word;
     }
   }
+}
+
+// A model of whole words or segments with one of the user's, but no search.
+struct Rescoring {
+  Rescoring(const fixtures::KeyboardModel& words, const FstModelParams& params, int max_order = 3,
+            const DecoderAdaptationParams& adaptation = {})
+      : symbols(words.word_symbols), user_model(MakeUserModel(max_order)) {
+    model.set_params(params);
+    model.set_lm_fst(std::unique_ptr<const ::fst::StdFst>(words.lm->Copy()));
+    if (params.lm_type() == fst::BISE_LM) {
+      model.set_bise_symbols(std::make_unique<fst::BiseSymbols>(&symbols, params));
+    }
+    rescoring = std::make_unique<DynamicLmRescoringModel>(std::vector{&user_model}, &symbols,
+                                                          &model, adaptation);
+  }
+  int32_t Label(const std::string& word) const { return static_cast<int32_t>(symbols.Find(word)); }
+
+  speech::AugmentedSymbolTable symbols;
+  FstModel model;
+  lm::DynamicLm user_model;
+  std::unique_ptr<DynamicLmRescoringModel> rescoring;
+};
+
+TEST(DynamicLmRescoringModelTest, ScoresWordsAfterAContext) {
+  const auto words = fixtures::BuildKeyboardModel(fixtures::SmallWordCounts(), {});
+  for (const int max_order : {1, 3}) {
+    Rescoring r(words, fixtures::SmallModelParams(), max_order);
+    ASSERT_TRUE(r.rescoring->Init({}));
+    fixtures::Teach("good night", 5, &r.user_model);
+    const int32_t removed = r.symbols.AddSymbol("gone");
+    r.symbols.RemoveSymbol(removed);
+    const int32_t state = r.rescoring->ContextState({r.Label("good")}, false);
+    const auto cost = [&](int32_t label) { return r.rescoring->Costs(state, label, 0)[0]; };
+    EXPECT_NEAR(cost(r.Label("night")), -std::log(max_order == 1 ? 5 / 1000.0 : 5 / 10.0), 0.001);
+    for (const int32_t unknown : {-1, r.Label("world"), removed, removed + 1000}) {
+      EXPECT_EQ(cost(unknown), kNoScore) << unknown;
+    }
+  }
+}
+
+TEST(DynamicLmRescoringModelTest, TakesItsParametersFromModelAndAdaptation) {
+  const auto words = fixtures::BuildKeyboardModel(fixtures::SmallWordCounts(), {});
+  const struct {
+    LanguageModelDescriptor::LanguageModelType type;
+    std::optional<float> adapted_scale;  // from a request, so anything
+    float scale, oov_cost;
+  } kCases[] = {
+      {LanguageModelDescriptor::USER_HISTORY, std::nullopt, 0.5, 4},
+      {LanguageModelDescriptor::CONTACTS, std::nullopt, 1, 6},  // another kind of model
+      {LanguageModelDescriptor::USER_HISTORY, 0.25, 0.25, 3},
+      {LanguageModelDescriptor::USER_HISTORY, 1.5, 1, 3},
+      {LanguageModelDescriptor::USER_HISTORY, NAN, 0.5, 3},
+  };
+  for (const auto& c : kCases) {
+    FstModelParams params;
+    fst::DynamicLmParams* const lm_params = params.add_dynamic_lm_params();
+    lm_params->set_type(c.type);
+    lm_params->set_oov_cost(4);
+    lm_params->set_min_denominator_1(0);
+    lm_params->mutable_weight_combination_params()->set_rescore_lm_scale(0.5);
+    DecoderAdaptationParams adaptation;
+    if (c.adapted_scale) {
+      LmAdaptationParams* const adapted = adaptation.add_lm_params();
+      adapted->set_lm_type(c.type);
+      adapted->set_lm_scale(*c.adapted_scale);
+      adapted->set_oov_cost(3);
+    }
+    Rescoring r(words, params, 3, adaptation);
+    ASSERT_TRUE(r.rescoring->Init({}));
+    ASSERT_EQ(r.rescoring->user_models().size(), 1u);
+    EXPECT_EQ(r.rescoring->user_models()[0].rescore_scale, c.scale);
+    EXPECT_EQ(r.rescoring->user_models()[0].oov_cost, c.oov_cost);
+  }
+}
+
+TEST(DynamicLmRescoringModelTest, GathersTheSegmentsOfAWord) {
+  const auto words =
+      fixtures::BuildSegmentModel({{{"hel", "lo"}, 2}, {{"he", "llo"}, 1}, {{"you"}, 1}});
+  FstModelParams params = fixtures::SmallModelParams();
+  params.set_lm_type(fst::BISE_LM);
+  Rescoring r(words, params);
+  r.symbols.AddSymbol("hello");
+  r.symbols.AddSymbol("you");
+  ASSERT_TRUE(r.rescoring->Init({}));
+  fixtures::Teach("you hello you", 4, &r.user_model);
+
+  // A context that ends inside a word still has its beginning after a reset.
+  r.rescoring->SetContext({r.Label("S___you"), r.Label("B___hel")}, false);
+  speech_decoder::RescoringLm& lm = *r.rescoring->components()->lm();
+  lm.Reset();
+  std::vector<float> scores;
+  int32_t end = -1;
+  ASSERT_TRUE(lm.ScoreNextWord(lm.ContextState(), r.Label("E___lo"), 2, &scores, &end));
+  EXPECT_THAT(scores, testing::ElementsAre(testing::FloatNear(-std::log(0.4f), 0.001), 2));
+
+  // Another way to cut the word leads to the same state.
+  int32_t state = r.rescoring->ContextState({r.Label("S___you")}, false);
+  for (const char* segment : {"B___he", "E___llo"}) {
+    scores.clear();
+    ASSERT_TRUE(lm.ScoreNextWord(state, r.Label(segment), 3, &scores, &state));
+  }
+  EXPECT_THAT(scores, testing::ElementsAre(testing::FloatNear(-std::log(0.4f), 0.001), 6));
+  EXPECT_EQ(state, end);
 }
 
 }  // namespace
