@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <cmath>
 #include <functional>
 #include <map>
 #include <memory>
@@ -16,6 +17,7 @@
 #include "inputmethod/keyboard/decoder/fst/proto/fst-model-params.pb.h"
 #include "inputmethod/keyboard/decoder/inputcontext/ic-utils.h"
 #include "inputmethod/keyboard/decoder/runtime5/decoder-assembly.h"
+#include "inputmethod/keyboard/decoder/runtime5/decoder-benchmark.h"
 #include "testing/files.h"
 #include "testing/keyboard-client.h"
 #include "testing/keyboard-model.h"
@@ -262,6 +264,13 @@ TEST_F(DecodersTest, WrongRequestsDoNoHarm) {
   no_points.mutable_touch_data()->set_is_gesture(true);
   client_->Apply(decoders_.Decode(no_points).client_diff());
   EXPECT_TRUE(client_->Agrees());
+}
+
+TEST_F(DecodersTest, MeasuresTheLatencyOfDecodes) {
+  EXPECT_TRUE(std::isnan(RunLatencyBenchmark(&decoders_, 0)));
+  Open({Model()});
+  EXPECT_GT(RunLatencyBenchmark(&decoders_, 1), 0);
+  EXPECT_FALSE(client_->context().spans().empty());
 }
 
 TEST_F(DecodersTest, WithoutASessionEveryAnswerIsEmpty) {
