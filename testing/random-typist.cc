@@ -169,7 +169,11 @@ class Typist {
 
   std::string TypeKey(const std::string& text, bool is_letter) {
     const CleanText old = Text();
-    done_ = "type " + text;
+    if (Below(20) == 0) {
+      KeyboardClient(client_).Type(OneOf(keys_.letters));  // the reply gets lost
+      done_ = "lose a key, ";
+    }
+    done_ += "type " + text;
     if (Utf8CodepointCount(text) == 1) {
       client_.Type(text);
     } else {
@@ -198,7 +202,7 @@ class Typist {
 
   std::string Backspace() {
     const CleanText old = Text();
-    const int held = Below(4) == 0 ? 1 + Below(30) : 0;
+    const int held = old.selected.empty() && Below(4) == 0 ? 1 + Below(30) : 0;
     done_ = absl::StrCat("backspace ", held);
     client_.Backspace(held);
     const CleanText text = Text();

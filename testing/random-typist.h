@@ -23,7 +23,7 @@ namespace fixtures {
 // blanks, capitals and that letter are all that may differ from a plain editor. With a real model
 // it checks the text field alone.
 struct TypistOptions {
-  std::string language = "en";
+  std::string language = "en";  // whose letters are typed
   keyboard::decoder::KeyboardRuntimeParams params;
   bool knows_corrections = true;  // they only append the extra letter
 };

@@ -9,30 +9,15 @@
 
 #include "i18n/utf8/emoji.h"
 #include "inputmethod/keyboard/decoder/inputcontext/ic-utils.h"
-#include "inputmethod/keyboard/decoder/inputcontext/input-context-store.h"
-#include "inputmethod/keyboard/decoder/metrics/pelltrax-logger-interface.h"
-#include "inputmethod/keyboard/decoder/runtime5/adaptation/adaptation-learner.h"
 #include "inputmethod/keyboard/decoder/runtime5/android-decoder-wrapper.h"
+#include "inputmethod/keyboard/decoder/runtime5/decoder-assembly.h"
 #include "inputmethod/keyboard/decoder/runtime5/decoders.h"
-#include "inputmethod/keyboard/decoder/runtime5/keycorrection/key-correction-manager.h"
 #include "inputmethod/keyboard/decoder/runtime5/language/language-utils-delegator.h"
 #include "inputmethod/keyboard/decoder/runtime5/language/language-utils.h"
-#include "inputmethod/keyboard/decoder/runtime5/learning/blacklist-assembly.h"
-#include "inputmethod/keyboard/decoder/runtime5/learning/user-history-learner.h"
-#include "inputmethod/keyboard/decoder/runtime5/learning/vocabulary-store.h"
 #include "inputmethod/keyboard/decoder/runtime5/params/decoding-context.h"
 #include "inputmethod/keyboard/decoder/runtime5/streaming/streaming-decoder.h"
-#include "inputmethod/keyboard/decoder/runtime5/transform/autospace-punctuation-transformer.h"
-#include "inputmethod/keyboard/decoder/runtime5/transform/commit-transformer.h"
-#include "inputmethod/keyboard/decoder/runtime5/transform/delete-transformer.h"
-#include "inputmethod/keyboard/decoder/runtime5/transform/key-press-transformer.h"
-#include "inputmethod/keyboard/decoder/runtime5/transform/revert-transformer.h"
-#include "inputmethod/keyboard/decoder/runtime5/transform/segmentation-transformers.h"
-#include "inputmethod/keyboard/decoder/runtime5/transform/selection-recapitalization-transformer.h"
-#include "inputmethod/keyboard/decoder/runtime5/transform/suggestion-transformer.h"
-#include "inputmethod/keyboard/decoder/runtime5/transform/voice-transformer.h"
 #include "testing/languages.h"
-#include "testing/usage-log.h"
+#include "testing/random-typist.h"
 
 namespace keyboard {
 namespace decoder {
@@ -91,74 +76,69 @@ class GuessingDecoder : public StreamingDecoder {
 };
 
 std::unique_ptr<Decoders> MakeSession(const fixtures::TypistOptions& typist) {
+  KeyboardDecoderParams params;
+  *params.add_language_params() = LanguageParams(typist.language);
   AndroidDecoderWrapper::Parts parts;
   parts.decoding_context = std::make_unique<DecodingContext>();
-  DecodingContext* const context = parts.decoding_context.get();
   parts.language_utils = std::make_unique<LanguageUtilsDelegator>(
-      MakeLanguageUtils(context, LanguageParams(typist.language)));
-  LanguageUtilsDelegator* const utils = parts.language_utils.get();
-  parts.usage_logger = std::make_unique<fixtures::UsageLog>();
-  PelltraxLoggerInterface* const logger = parts.usage_logger.get();
-  StreamingDecoder::Options decoder_options;
-  decoder_options.decoding_context = context;
-  decoder_options.language_utils = utils;
+      MakeLanguageUtils(parts.decoding_context.get(), params.language_params(0)));
+  StreamingDecoder::Options options;
+  options.decoding_context = parts.decoding_context.get();
+  options.language_utils = parts.language_utils.get();
   parts.decoder =
-      std::make_unique<GuessingDecoder>(decoder_options, fixtures::ExtraLetter(typist.language));
-  AndroidDecoderInterface* const decoder = parts.decoder.get();
-  parts.segmentation = std::make_unique<SegmentationTransformersProxy>(
-      CreateSegmentationTransformers(*utils, SegmentationParams(), DecoderExperimentParams()));
-  SegmentationTransformersInterface* const segmentation = parts.segmentation.get();
-  parts.key_press = std::make_unique<KeyPressTransformer>(utils, context, logger);
-  parts.autospace = std::make_unique<AutospacePunctuationTransformer>(utils, context, logger);
-  parts.commit = std::make_unique<CommitTransformer>(utils, context, decoder, segmentation);
-  parts.deletion = std::make_unique<DeleteTransformer>(context, logger);
-  parts.revert = std::make_unique<RevertTransformer>(context);
-  parts.suggestion = std::make_unique<SuggestionTransformer>(utils, context, decoder, segmentation);
-  parts.voice = std::make_unique<VoiceTransformer>(utils, context, logger, nullptr);
-  parts.recapitalization = std::make_unique<SelectionRecapitalizationTransformer>(utils);
-  parts.context_store = std::make_unique<InputContextStore>(utils);
-  parts.key_correction = std::make_unique<KeyCorrectionManager>(utils, logger);
+      std::make_unique<GuessingDecoder>(options, fixtures::ExtraLetter(typist.language));
   auto decoders = std::make_unique<Decoders>();
   decoders->CreateOrResetDecoder({typist.language},
-                                 std::make_unique<AndroidDecoderWrapper>(std::move(parts)));
+                                 AssembleDecoderPipeline(params, std::move(parts)));
   return decoders;
 }
 
-fixtures::TypistOptions OptionsFor(const std::string& language) {
+// Each bit of `choice` stands for a setting of the host.
+fixtures::TypistOptions OptionsFor(const std::string& language, uint32_t choice) {
+  const auto chosen = [&] {
+    const bool bit = choice & 1;
+    choice >>= 1;
+    return bit;
+  };
+  const bool forgets_soon = chosen();
   fixtures::TypistOptions options;
   options.language = language;
   KeyboardRuntimeParams& params = options.params;
-  params.set_auto_correction(true);
-  params.set_user_pref_predictions(true);
-  params.set_auto_space_after_suggestion(true);
-  params.set_autospace_after_punctuation(true);
-  params.set_double_space_period(true);
-  params.set_prune_trigger_length(120);
-  params.set_prune_trigger_depth(15);
-  params.set_prune_kept_length(40);
+  params.set_prune_trigger_length(forgets_soon ? 12 : 120);
+  params.set_prune_trigger_depth(forgets_soon ? 4 : 15);
+  params.set_prune_kept_length(forgets_soon ? 5 : 40);
   params.set_prune_kept_depth(2);
+  params.set_auto_correction(true);
+  params.set_hide_composing(chosen());
+  params.set_user_pref_predictions(chosen());
+  params.set_auto_space_after_suggestion(chosen());
+  params.set_autospace_after_punctuation(chosen());
+  params.set_quotation_mark_spacing(chosen());
+  params.set_double_space_period(chosen());
+  params.set_word_delete_on_repeat(chosen());
+  params.mutable_experiment_values()->set_word_delete_start_repeat(5);
+  params.mutable_experiment_values()->set_word_delete_repeat_period(2);
+  params.mutable_experiment_values()->set_word_delete_every_repeat(15);
+  params.mutable_experiment_values()->set_revert_offers_typed_word(chosen());
+  params.set_auto_capitalization(chosen());
+  params.set_caps_mode(chosen() ? KeyboardRuntimeParams::CAPS_MODE_WORDS
+                                : KeyboardRuntimeParams::CAPS_MODE_SENTENCES);
+  params.set_hold_typed_text_candidate_for_taps(chosen());
+  params.set_hold_typed_text_candidate_for_gestures(chosen());
   return options;
 }
 
 TEST(RandomTypistTest, TextFieldAndSessionAgree) {
   constexpr uint32_t kSeed = 1;
-  constexpr int kRuns = 10;
+  constexpr int kRuns = 40;
   constexpr int kSteps = 100;
+  std::mt19937 random(kSeed);
   for (const char* language : {"en", "fr", "ko", "th", "zh", "ja", "hi", "si"}) {
-    for (const bool hides_composing : {false, true}) {
-      for (const bool forgets_soon : {false, true}) {
-        fixtures::TypistOptions options = OptionsFor(language);
-        options.params.set_hide_composing(hides_composing);
-        if (forgets_soon) {
-          options.params.set_prune_trigger_length(12);
-          options.params.set_prune_trigger_depth(4);
-          options.params.set_prune_kept_length(5);
-          options.params.set_prune_kept_depth(2);
-        }
-        const std::string failure =
-            fixtures::TypeAtRandom(options, MakeSession, kSeed, kRuns, kSteps);
-        EXPECT_EQ(failure, "") << failure;
-      }
+    for (int run = 0; run < kRuns; ++run) {
+      const uint32_t choice = random();
+      const std::string failure = fixtures::TypeAtRandom(OptionsFor(language, choice), MakeSession,
+                                                         random(), /*runs=*/1, kSteps);
+      ASSERT_EQ(failure, "") << std::hex << choice << failure;
     }
   }
 }

@@ -91,7 +91,8 @@ void AutospacePunctuationTransformer::Transform(const TouchData& touch_data,
   if (!IsEmptyComposingSpan(*context, start)) {
     VLOG(2) << "Span " << start << " ~" << context->spans(start).text()
             << "~ is not a composing span. Inserting another.";
-    InsertCursorSpan(context->end_of_composing_span_index(), context);
+    const bool before_word = IsCursorAtStartOfNonEmptySpan(*context, start);
+    InsertCursorSpan(before_word ? start : context->end_of_composing_span_index(), context);
   }
   const TextSpan* space = InsertSeparatorSpan(context->start_of_composing_span_index(),
                                               TextSpan::AUTOSPACE_AFTER_PUNCTUATION, context);
