@@ -7,6 +7,7 @@
 #include <fstream>
 #include <random>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "base/logging.h"
@@ -25,6 +26,8 @@ using keyboard::decoder::fst::FstModel;
 constexpr int kNumWords = 50000;
 constexpr int kNumPairs = 100000;
 constexpr int kNumPresses = 20000;
+constexpr int kNumUserWords = 13000;
+constexpr int kNumUserNgrams = 100000;
 constexpr float kDeviation = 25;  // of a tap from the middle of its key, a quarter of the key
 
 // In milliseconds.
@@ -96,6 +99,39 @@ Press TypeKey(const TouchPointRange& range, float completion_cost, fixtures::Typ
   return press;
 }
 
+// Two words at a time, since the session keeps searching the last ones.
+std::vector<Press> TypeText(const std::vector<fixtures::WordCount>& words, const FstModel& model,
+                            fixtures::Typist* typist) {
+  TextSource source(words);
+  std::vector<Press> presses;
+  std::string context = "<S>";
+  while (presses.size() < kNumPresses) {
+    const std::string text = source.NextWord() + " " + source.NextWord();
+    const TouchData touches = source.Touches(text);
+    typist->SetContext(context);
+    for (int i = 1; i <= touches.touch_points_size(); ++i) {
+      presses.push_back(
+          TypeKey(TouchPointRange(&touches, 0, i), model.params().tap_completion_cost(), typist));
+    }
+    context = text;
+  }
+  return presses;
+}
+
+// As much as the user's model holds: words of the language, and what followed them.
+void TeachLanguage(const std::vector<fixtures::WordCount>& words,
+                   keyboard::decoder::lm::DynamicLm* user_model) {
+  const std::vector<fixtures::WordCount> known(words.begin(), words.begin() + kNumUserWords);
+  for (const fixtures::WordCount& word : known) user_model->IncrementNgram(word.word, "", {});
+  TextSource source(known);
+  std::string context[2] = {"<S>", "<S>"};
+  while (user_model->NumNgrams() < kNumUserNgrams) {
+    const std::string word = source.NextWord();
+    user_model->IncrementNgram(word, context[0] + " " + context[1], {});
+    context[0] = std::exchange(context[1], word);
+  }
+}
+
 template <typename Part>
 void Report(const char* name, const std::vector<Press>& presses, const Part& part) {
   std::vector<double> times;
@@ -133,20 +169,7 @@ int main() {
   std::printf("decoder made in %.0f ms\n", MillisecondsSince(start));
   const double ready = Megabytes("VmRSS");
 
-  // Two words at a time, since the session keeps searching the last ones.
-  TextSource source(words);
-  std::vector<Press> presses;
-  std::string context = "<S>";
-  while (presses.size() < kNumPresses) {
-    const std::string text = source.NextWord() + " " + source.NextWord();
-    const TouchData touches = source.Touches(text);
-    typist->SetContext(context);
-    for (int i = 1; i <= touches.touch_points_size(); ++i) {
-      presses.push_back(TypeKey(TouchPointRange(&touches, 0, i),
-                                model->params().tap_completion_cost(), typist.get()));
-    }
-    context = text;
-  }
+  const std::vector<Press> presses = TypeText(words, *model, typist.get());
   std::printf("%zu key presses\n", presses.size());
   Report("all", presses, [](const Press& press) { return press.all(); });
   Report("search", presses, [](const Press& press) { return press.search; });
@@ -154,4 +177,15 @@ int main() {
   Report("candidates", presses, [](const Press& press) { return press.candidates; });
   std::printf("memory: model and decoder %.0f MB, %.0f MB more after typing\n", ready - before,
               Megabytes("VmRSS") - ready);
+
+  keyboard::decoder::lm::DynamicLm user_model({}, {});
+  TeachLanguage(words, &user_model);
+  fixtures::Typist::Parts parts;
+  parts.user_model = &user_model;
+  const auto known_user = fixtures::Typist::Create(*model, std::move(parts));
+  CHECK(known_user != nullptr);
+  std::printf("for a user with %d words and %d n-grams\n", user_model.NumTerms(),
+              user_model.NumNgrams());
+  Report("all", TypeText(words, *model, known_user.get()),
+         [](const Press& press) { return press.all(); });
 }
