@@ -12,9 +12,12 @@
 
 #include "absl/container/flat_hash_map.h"
 #include "base/logging.h"
+#include "speech/decoder2/contrib/keyboard/key_pair_labels.h"
 
 namespace fixtures {
 namespace {
+
+using speech_decoder::keyboard::kLiteralStart;  // also the special label that begins a literal
 
 using Arc = fst::StdArc;
 
@@ -36,10 +39,6 @@ constexpr char kLiteralBegin[] = "\x86";
 constexpr char kLiteralEnd[] = "\x87";
 constexpr char kLiteralPrefix[] = "\x9a";
 constexpr char kCharPrefix[] = "\x99";
-
-// Previous keys that are none.
-constexpr int32_t kWordStart = 2;
-constexpr int32_t kLiteralStart = 3;  // also the special input label that begins a literal
 
 constexpr float kLiteralCost = 8;
 constexpr float kLiteralKeyCost = 0.5;
@@ -85,7 +84,9 @@ void AddSpelling(const Spelling& spelling, int begin, ExtraSymbols* symbols,
     const int32_t letter = symbols->Label(WithLetter(spelling.prefix, key));
     lexicon->AddArc(begin, Arc(KeyPairLabel(spelling.before_first, key), letter, 0, state));
     for (int32_t previous = kSilence + 1; previous < kNumKeySymbols; ++previous) {
-      const int32_t before = spelling.letters_stand_for_themselves ? kWordStart : previous;
+      const int32_t before = spelling.letters_stand_for_themselves
+                                 ? speech_decoder::keyboard::kUserWordStart
+                                 : previous;
       lexicon->AddArc(first_state + previous, Arc(KeyPairLabel(before, key), letter, 0, state));
     }
     lexicon->AddArc(state, Arc(kWordEnd, end, 0, lexicon->Start()));
@@ -214,7 +215,9 @@ std::vector<int32_t> KeysOfWord(std::string_view word) {
   return keys;
 }
 
-int32_t KeyPairLabel(int32_t previous, int32_t key) { return 9 + previous + kNumKeySymbols * key; }
+int32_t KeyPairLabel(int32_t previous, int32_t key) {
+  return speech_decoder::keyboard::KeyPairLabels(kNumKeySymbols).Label(previous, key);
+}
 
 std::vector<int32_t> KeyPairLabels(std::string_view word) {
   std::vector<int32_t> labels;

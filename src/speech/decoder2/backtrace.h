@@ -7,6 +7,7 @@
 #include <memory>
 #include <vector>
 
+#include "speech/decoder2/costs.h"
 #include "speech/portable/fst/lattice_arc.h"
 
 namespace speech_decoder {
@@ -17,12 +18,12 @@ struct FstSearchOptions;
 // What every record of a token's history begins with. Each step of a token has one, linked to the
 // one before; the backtrace that made it owns it and adds fields of its own.
 struct Trace {
-  int32_t frame = 0;      // where the step ends
-  bool marked = false;    // seen by the running collection
-  float cost = 1e20f;     // of the best history found so far
-  float graph_cost = 0;   // the part of it that arc weights make up
-  Trace* prev = nullptr;  // null for the trace that starts the search
-  int32_t ilabel = -1;    // of the step from `prev`
+  int32_t frame = 0;         // where the step ends
+  bool marked = false;       // seen by the running collection
+  float cost = kImpossible;  // of the best history found so far
+  float graph_cost = 0;      // the part of it that arc weights make up
+  Trace* prev = nullptr;     // null for the trace that starts the search
+  int32_t ilabel = -1;       // of the step from `prev`
   int32_t olabel = -1;
 };
 
@@ -59,7 +60,7 @@ class Backtrace {
   virtual bool IsProspective(const Trace* /*trace*/, int32_t /*state*/) const { return false; }
 
  private:
-  float lattice_beam_ = 1e20f;
+  float lattice_beam_ = kImpossible;
 };
 
 // Registers a factory for a response type; false when it is taken. For static initialisers.

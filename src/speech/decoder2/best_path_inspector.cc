@@ -3,6 +3,7 @@
 
 #include "absl/strings/str_format.h"
 #include "base/logging.h"
+#include "speech/decoder2/costs.h"
 #include "speech/decoder2/fst_search_result.h"
 #include "speech/decoder2/inspector.h"
 
@@ -15,7 +16,7 @@ class BestPathInspector : public Inspector {
   void StartFrame(int32_t frame, int64_t /*time*/) override {
     frame_ = frame;
     best_trace_ = nullptr;
-    best_cost_ = 1e20f;
+    best_cost_ = kImpossible;
   }
   void InspectStateHyp(float cost, const Trace* trace) override {
     if (trace == nullptr || !(cost < best_cost_)) return;
@@ -40,7 +41,7 @@ class BestPathInspector : public Inspector {
  private:
   int32_t frame_ = -1;
   const Trace* best_trace_ = nullptr;
-  float best_cost_ = 1e20f;
+  float best_cost_ = kImpossible;
 };
 
 const bool kRegistered =

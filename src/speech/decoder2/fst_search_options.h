@@ -8,6 +8,7 @@
 #include "base/logging.h"
 #include "speech/decoder/interfaces/frame_interface.h"
 #include "speech/decoder/interfaces/score_cache_interface.h"
+#include "speech/decoder2/costs.h"
 #include "speech/decoder2/fst_decoder_graph_base.h"
 
 namespace speech_decoder {
@@ -48,12 +49,12 @@ class DecoderFrame : public speech::FrameInterface {
 
 // What the search did in one frame.
 struct FrameStats {
-  float best_cost = 1e20f;  // the total cost of the best hypothesis
+  float best_cost = kImpossible;  // the total cost of the best hypothesis
   int32_t num_arc_hyps = 0;
   int32_t num_states = 0;
   int32_t frame = 0;  // the number of frames searched so far
   bool garbage_collected = false;
-  float beam = 1e20f;
+  float beam = kImpossible;
   bool beam_throttled = false;
 };
 

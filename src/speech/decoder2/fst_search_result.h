@@ -9,6 +9,7 @@
 
 #include "speech/decoder/common/alignment.h"
 #include "speech/decoder2/backtrace.h"
+#include "speech/decoder2/costs.h"
 
 namespace speech_decoder {
 
@@ -27,11 +28,11 @@ using BestTokens = std::vector<std::pair<Trace*, int32_t>>;
 
 // Where the tokens of a search ended.
 struct FinalTokens {
-  std::vector<Trace*> finals;  // the cheapest first
-  float best_cost = 1e20f;     // the total cost of the first
-  float final_weight = 0;      // the part of it that ending took
-  int32_t num_active = 0;      // states that held a token
-  bool has_final = false;      // false: `finals` holds the best unfinished token or nothing
+  std::vector<Trace*> finals;     // the cheapest first
+  float best_cost = kImpossible;  // the total cost of the first
+  float final_weight = 0;         // the part of it that ending took
+  int32_t num_active = 0;         // states that held a token
+  bool has_final = false;         // false: `finals` holds the best unfinished token or nothing
 };
 
 // The outcome of a search. Valid until the search goes on or is reset.

@@ -18,9 +18,8 @@ namespace fst {
 // each key label costs in each of them.
 //
 // Frames are numbered from 0 in the order they are made, and keep their numbers when the model
-// releases old ones. Label 0 is epsilon, 1 to 9 are special labels; with n = the first free key of
-// the key symbols, label 9 + p + n * q stands for key q after key p, where p = 0 means no previous
-// key. Used by one decode at a time.
+// releases old ones. Label 0 is epsilon, 1 to 9 are special labels; the others stand for pairs of
+// keys, as KeyPairLabels has them. Used by one decode at a time.
 class SpatialModel : public speech_decoder::keyboard::KeyboardScoreCache {
  public:
   // Whether the touches are a gesture: a mixed model then answers with its second model.

@@ -72,7 +72,7 @@ void BasicSearchSpace::Reset() {
   state.token = {trace, 0};
   if (state.has_special_arcs) {
     PushForEpsilons(state);
-    CloseFrame(kNoCost);
+    CloseFrame(kImpossible);
   }
 
   if (inputs_.inspector == nullptr) return;
@@ -84,20 +84,21 @@ void BasicSearchSpace::Reset() {
 }
 
 util::Status BasicSearchSpace::Update(const speech::FrameInterface& frame) {
-  if (prev_best_ >= kNoCost || offset_ >= kNoCost) return util::Status();  // nothing survived
+  if (prev_best_ >= kImpossible || offset_ >= kImpossible)
+    return util::Status();  // nothing survived
   frame_ = frame.index();
   if (inputs_.inspector != nullptr) inputs_.inspector->StartFrame(frame_, frame.time());
 
   PrepareFrame();
   FrameStats stats;
   stats.beam = ComputeBeam(&stats.beam_throttled);
-  best_ = kNoCost;
+  best_ = kImpossible;
   next_hyps_.clear();
   num_arc_hyps_ = ExpandTokens(stats.beam);
   std::swap(hyps_, next_hyps_);
 
   ++frame_;
-  offset_ = std::min(offset_ + prev_best_, kNoCost);
+  offset_ = std::min(offset_ + prev_best_, kImpossible);
   const float threshold = best_ + (local_beam_ - state_pen_);
   AdvanceArcHyps(threshold);
   CloseFrame(threshold);
@@ -177,7 +178,7 @@ void BasicSearchSpace::PushForEpsilons(const ActiveState& state) {
 }
 
 void BasicSearchSpace::CloseEpsilons(float threshold, const float* special_costs) {
-  const float limit = epsilon_prune_ ? threshold : kNoCost;
+  const float limit = epsilon_prune_ ? threshold : kImpossible;
   for (size_t visits = 0; !epsilon_heap_.empty(); ++visits) {
     if (visits > kMaxVisitsPerState * states_.size()) {
       LOG(ERROR) << "The graph has a circle without keys that makes paths ever cheaper";

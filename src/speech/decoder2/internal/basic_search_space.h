@@ -9,6 +9,7 @@
 #include "absl/types/span.h"
 #include "speech/decoder/common/score_histogram.h"
 #include "speech/decoder2/contrib/keyboard/keyboard_score_cache.h"
+#include "speech/decoder2/costs.h"
 #include "speech/decoder2/fst_decoder_graph_base.h"
 #include "speech/decoder2/fst_search_options.h"
 #include "speech/decoder2/internal/beam_throttle.h"
@@ -16,13 +17,10 @@
 
 namespace speech_decoder {
 
-// Costs from here on stand for no hypothesis at all.
-constexpr float kNoCost = 1e20f;
-
 // A hypothesis: its history and its cost.
 struct Token {
   Trace* trace = nullptr;
-  float cost = kNoCost;
+  float cost = kImpossible;
 };
 
 // The hypotheses on the key of one arc.

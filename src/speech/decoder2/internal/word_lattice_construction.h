@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "absl/container/inlined_vector.h"
+#include "speech/decoder2/costs.h"
 #include "speech/decoder2/internal/trace_pool.h"
 
 namespace speech_decoder {
@@ -38,11 +39,11 @@ struct WordLatticeArc {
 // Arcs lead backward: each state has those by which it is reached.
 struct WordLatticeState {
   int32_t frame = 0;
-  bool marked = false;    // reached by the running WordLatticeSearch
-  bool is_start = false;  // nothing leads here
-  int32_t number = -1;    // in the FST that is being generated
-  float to_end = 1e20f;   // the cost of the best way from here to an end of the running search
-  LatticeCosts costs;     // of the best path to here
+  bool marked = false;         // reached by the running WordLatticeSearch
+  bool is_start = false;       // nothing leads here
+  int32_t number = -1;         // in the FST that is being generated
+  float to_end = kImpossible;  // the cost of the best way from here to an end of the running search
+  LatticeCosts costs;          // of the best path to here
   absl::InlinedVector<WordLatticeArc, 1> arcs;  // the oldest first
 };
 

@@ -20,8 +20,6 @@ using fst::StdLatticeArc;
 using fst::StdLatticeWeight;
 using speech::LatticeDurationArc;
 
-constexpr float kNoBeam = 1e20f;
-
 // A way on from a state: over one arc, or with epsilon removal over any without labels and then one
 // with.
 struct Step {
@@ -276,7 +274,7 @@ bool WordLatticeGenerator::Build(float beam, bool remove_epsilon, fst::MutableFs
 }
 
 bool WordLatticeGenerator::Finish(fst::MutableFst<StdLatticeArc>* lattice) {
-  return Build(kNoBeam, /*remove_epsilon=*/false, lattice);
+  return Build(kImpossible, /*remove_epsilon=*/false, lattice);
 }
 
 bool WordLatticeGenerator::Finish(const WordLatticeBacktraceParams& params, float lattice_beam,
@@ -284,7 +282,7 @@ bool WordLatticeGenerator::Finish(const WordLatticeBacktraceParams& params, floa
   const float beam =
       std::max(params.has_final_beam() ? params.final_beam() : lattice_beam, kMinLatticeBeam);
   const bool prune = params.remove_epsilon() || params.prune();
-  const float first_beam = prune ? beam : kNoBeam;
+  const float first_beam = prune ? beam : kImpossible;
   if (params.minimize() && params.preserve_time() &&
       (params.remove_epsilon() || params.determinize())) {
     LOG(ERROR) << "Applying minimization to a DurationLatticeFst is not recommended";

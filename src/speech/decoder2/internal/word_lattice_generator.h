@@ -5,6 +5,7 @@
 
 #include <vector>
 
+#include "speech/decoder2/costs.h"
 #include "speech/decoder2/internal/word_lattice_construction.h"
 #include "speech/portable/fst/lattice_arc.h"
 
@@ -38,7 +39,7 @@ class WordLatticeGenerator {
 
   std::vector<Final> finals_;
   WordLatticeSearch search_;
-  float best_cost_ = 1e20f;
+  float best_cost_ = kImpossible;
 };
 
 }  // namespace speech_decoder

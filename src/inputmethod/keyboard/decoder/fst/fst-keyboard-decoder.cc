@@ -16,7 +16,6 @@
 #include "inputmethod/keyboard/decoder/fst/selection/partial-selection-generator-factory.h"
 #include "inputmethod/keyboard/decoder/proto/decoder-stats.pb.h"
 #include "inputmethod/keyboard/decoder/proto/keyboard-decoder.pb.h"
-#include "speech/decoder2/contrib/keyboard/keyboard_score_cache.h"
 #include "speech/portable/fst/ngram_fst_state.h"
 #include "util/utf8/utf8.h"
 
@@ -33,13 +32,12 @@ using speech_decoder::FstSearchParams;
 using speech_decoder::keyboard::FramePredictions;
 using speech_decoder::keyboard::KeyboardDecoder;
 using speech_decoder::keyboard::kFirstKeyLabel;
-using speech_decoder::keyboard::kNumSpecialLabels;
+using speech_decoder::keyboard::kSilenceSymbol;
 using speech_decoder::keyboard::kWordEndLabel;
 using speech_decoder::keyboard::NextKey;
 using speech_decoder::keyboard::WordCompletion;
 
 constexpr int32_t kRho = -2;  // matches what nothing else does
-constexpr char kSilence[] = "sil";
 
 // The keys typed for each word are only kept for lattices that hold them.
 bool WantsTypedKeys(const FstSearchParams& params) {
@@ -91,7 +89,7 @@ FstKeyboardDecoder::FstKeyboardDecoder(const FstKeyboardDecoderParts& parts)
       word_symbols_(CHECK_NOTNULL(parts.word_symbols)),
       literal_symbols_(CHECK_NOTNULL(parts.model->literal_symbols())),
       spatial_model_(CHECK_NOTNULL(parts.spatial_model)),
-      num_key_labels_(key_symbols_->AvailableKey()),
+      key_pair_labels_(*key_symbols_),
       literals_start_penalty_(parts.model->params().lattice_literals_start_penalty()),
       unigram_single_char_only_(
           parts.model->params().unigram_updater_params().single_characters_only()),
@@ -295,9 +293,9 @@ KeyPredictions FstKeyboardDecoder::GetNextKeys(const std::vector<NextKey>& next_
   for (auto next = next_keys.rbegin(); next != next_keys.rend(); ++next) {
     int64_t key = 0;
     if (next->label == kWordEndLabel) {
-      key = key_symbols_->Find(kSilence);
+      key = key_symbols_->Find(kSilenceSymbol);
     } else if (next->label >= kFirstKeyLabel) {
-      key = (next->label - kNumSpecialLabels) / num_key_labels_;
+      key = key_pair_labels_.Key(next->label);
     }
     if (key < 1 || !seen.insert(key).second) continue;
     predictions.emplace_back(key_symbols_->Find(key), next->input_cost + next->graph_cost);

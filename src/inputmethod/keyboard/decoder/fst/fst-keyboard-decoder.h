@@ -20,6 +20,7 @@
 #include "inputmethod/keyboard/decoder/fst/words/literal-symbols.h"
 #include "inputmethod/keyboard/spatial_model/spatial-model.h"
 #include "speech/decoder2/contrib/keyboard/composite_lm.h"
+#include "speech/decoder2/contrib/keyboard/key_pair_labels.h"
 #include "speech/decoder2/contrib/keyboard/keyboard_decoder.h"
 #include "speech/decoder2/fst_search_params.pb.h"
 
@@ -73,7 +74,7 @@ class FstKeyboardDecoder : public FstKeyboardDecoderInterface {
   const ::fst::SymbolTable* const word_symbols_;
   const LiteralSymbols* const literal_symbols_;
   SpatialModel* const spatial_model_;
-  const int32_t num_key_labels_;
+  const speech_decoder::keyboard::KeyPairLabels key_pair_labels_;
   std::unique_ptr<const ResultTransformInterface> result_transform_;  // null for most models
   std::unique_ptr<const CharSymbols> char_symbols_;                   // null for most models
   std::unique_ptr<ResultWordGenerator> word_generator_;

@@ -5,12 +5,12 @@
 #include <vector>
 
 #include "speech/decoder/interfaces/score_cache_interface.h"
+#include "speech/decoder2/costs.h"
 
 namespace speech_decoder {
 namespace keyboard {
 
-// An impossible choice; any cost from here on means the same.
-constexpr float kImpossible = 1e20f;
+using speech_decoder::kImpossible;
 
 // Input labels below this are epsilon (0) and the special labels (1 to 9), whose costs the frame
 // gives; all others are keys.

@@ -57,14 +57,14 @@ void KeyboardSearchSpace::PrepareFrame() {
   }
   direct_advance_now_ = direct_advance_all_ || OmitsFirstKey();
   if (OmitsFirstKey()) {
-    ExpandOmissions(kNoCost);
-    CloseEpsilons(kNoCost, score_cache_->InitialSpecialLabelCosts(frame_));
+    ExpandOmissions(kImpossible);
+    CloseEpsilons(kImpossible, score_cache_->InitialSpecialLabelCosts(frame_));
   }
   lookahead_beam_ = score_cache_->LookaheadBeam(frame_);
 }
 
 int32_t KeyboardSearchSpace::ExpandTokens(float beam) {
-  const float hold_cost = has_hold_costs_ ? score_cache_->HoldCost(frame_) : kNoCost;
+  const float hold_cost = has_hold_costs_ ? score_cache_->HoldCost(frame_) : kImpossible;
   int32_t num_hyps = 0;
   size_t num_kept = 0;
   for (size_t i = 0; i < states_.size(); ++i) {
@@ -92,7 +92,7 @@ int32_t KeyboardSearchSpace::ExpandState(float beam, float hold_cost, ActiveStat
   state->first_hyp = static_cast<int32_t>(next_hyps_.size());
   state->token = state->held = Token();
 
-  if (entry.trace != nullptr && hold_cost < kNoCost && entry.cost + loop_pen_ < beam) {
+  if (entry.trace != nullptr && hold_cost < kImpossible && entry.cost + loop_pen_ < beam) {
     state->held = {entry.trace, hold_cost + entry.cost + loop_pen_};
     best_ = std::min(best_, state->held.cost);
   }
@@ -131,7 +131,7 @@ void KeyboardSearchSpace::ExpandArc(float beam, Token token, const StdArc& arc,
   Token stay, advance;
   if (direct || lasts) {
     const float finish = score_cache_->AdvanceCost(frame_, arc.ilabel) + WordPenalty(arc.olabel);
-    if (direct && enter.cost + finish < kNoCost) advance = {enter.trace, enter.cost + finish};
+    if (direct && enter.cost + finish < kImpossible) advance = {enter.trace, enter.cost + finish};
     if (lasts) {
       const float stayed = last->stay.cost - prev_best_;
       if (stayed + next_pen_ + finish < advance.cost) {
@@ -144,7 +144,7 @@ void KeyboardSearchSpace::ExpandArc(float beam, Token token, const StdArc& arc,
   }
   if (!direct_only && enter.trace != nullptr) {
     const float cost = enter.cost + score_cache_->StayCost(frame_, arc.ilabel);
-    if (cost < kNoCost) stay = {enter.trace, cost};
+    if (cost < kImpossible) stay = {enter.trace, cost};
   }
   if (stay.trace == nullptr && advance.trace == nullptr) return;
   best_ = std::min(best_, std::min(stay.cost, advance.cost));

@@ -5,7 +5,6 @@
 
 #include "base/logging.h"
 #include "inputmethod/keyboard/decoder/base/base-form.h"
-#include "speech/decoder2/contrib/keyboard/keyboard_score_cache.h"
 #include "util/utf8/utf8.h"
 
 namespace keyboard {
@@ -13,7 +12,12 @@ namespace decoder {
 namespace fst {
 namespace {
 
-constexpr int32_t kFirstCharacterSymbol = 11;  // those below are special, or "sil"
+using speech_decoder::keyboard::kLiteralStart;
+using speech_decoder::keyboard::kNoPreviousKey;
+using speech_decoder::keyboard::kSilenceSymbol;
+using speech_decoder::keyboard::kUserWordStart;
+
+constexpr int32_t kFirstCharacterSymbol = 11;  // those below are special, or the silence
 constexpr int32_t kMaxOffKeyboardCode = std::numeric_limits<int16_t>::max() - kOffKeyboard;
 
 // A key symbol, its key, and the group of characters that it belongs to when it has no key of its
@@ -55,7 +59,7 @@ std::vector<Symbol> FindSymbols(const Keyboard& keyboard, const BikeyModelParams
     const auto label = static_cast<int32_t>(item.Label());
     if (label <= 0) {
       if (label == 0) symbols.push_back({0, kNoKey, nullptr});
-    } else if (item.Symbol() == "sil") {
+    } else if (item.Symbol() == kSilenceSymbol) {
       symbols.push_back({label, kSilence, nullptr});
     } else {
       const int32_t code = FirstCodepoint(item.Symbol());
@@ -82,8 +86,7 @@ float AlternateCost(const Symbol& previous, const AlternateCodeGroup& group,
 
 BikeyLabels::BikeyLabels(const Keyboard* keyboard, const BikeyModelParams& params,
                          const ::fst::SymbolTable& key_symbols)
-    : num_symbols_(static_cast<int32_t>(key_symbols.AvailableKey())),
-      keys_(num_symbols_ * num_symbols_ + 18) {
+    : labels_(key_symbols), keys_(labels_.TableSize()) {
   if (keyboard == nullptr) return;
   FindPlaces(*keyboard);
   FillKeys(*keyboard, params, key_symbols);
@@ -106,12 +109,13 @@ void BikeyLabels::FillKeys(const Keyboard& keyboard, const BikeyModelParams& par
   const std::vector<Symbol> symbols = FindSymbols(keyboard, params, key_symbols);
   for (const Symbol& previous : symbols) {
     if (previous.key >= 0) {
-      const int32_t first_label = kFirstPair + num_symbols_ * previous.label;
-      keys_[first_label + 2] = keys_[first_label + 3] = {kWordStart, previous.key};
+      for (const int32_t start : {kUserWordStart, kLiteralStart}) {
+        keys_[labels_.Label(start, previous.label)] = {kWordStart, previous.key};
+      }
     }
     for (const Symbol& current : symbols) {
       if (current.label == 0) continue;
-      const int32_t label = kFirstPair + previous.label + num_symbols_ * current.label;
+      const int32_t label = labels_.Label(previous.label, current.label);
       keys_[label] = {previous.key, current.key};
       if (current.group == nullptr) continue;
       alternates_[label] = {AlternateCost(previous, *current.group, params),
@@ -141,7 +145,8 @@ void BikeyLabels::FillLists(const Keyboard& keyboard, const ::fst::SymbolTable& 
     const int32_t previous_symbol = this->previous_symbol(label);
     if (keys.previous == kWordStart) {
       word_start_.push_back(entry);
-    } else if (entry.current < kOffKeyboard && (previous_symbol == 0 || previous_symbol == 3)) {
+    } else if (entry.current < kOffKeyboard &&
+               (previous_symbol == kNoPreviousKey || previous_symbol == kLiteralStart)) {
       context_free_.push_back(entry);
     } else if (entry.current < kOffKeyboard && entry.current >= 0 && entry.previous >= 0) {
       pairs_.push_back(entry);

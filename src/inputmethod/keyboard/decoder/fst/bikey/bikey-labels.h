@@ -10,6 +10,7 @@
 #include "absl/container/flat_hash_map.h"
 #include "inputmethod/keyboard/decoder/base/keyboard.h"
 #include "inputmethod/keyboard/decoder/fst/bikey/bikey-model.pb.h"
+#include "speech/decoder2/contrib/keyboard/key_pair_labels.h"
 
 namespace keyboard {
 namespace decoder {
@@ -22,9 +23,8 @@ constexpr int kNoKey = -1;
 constexpr int kSilence = -2;
 constexpr int kWordStart = -3;
 
-// The input labels of a lexicon over pairs of keys, and what they mean on one keyboard. With n =
-// the first free key of the key symbols, label 9 + p + n * q stands for key q after key p. Key p =
-// 0 is none; 2 and 3 are the start of a word that has to be typed exactly.
+// The input labels of a lexicon over pairs of keys (see KeyPairLabels), and what they mean on one
+// keyboard.
 class BikeyLabels {
  public:
   struct Keys {
@@ -53,9 +53,9 @@ class BikeyLabels {
 
   int32_t size() const { return static_cast<int32_t>(keys_.size()); }
   const Keys& keys(int32_t label) const { return keys_[label]; }
-  // The symbol p of the label.
+  // The symbol of the key before; -1 for special labels.
   int32_t previous_symbol(int32_t label) const {
-    return label < kFirstPair ? -1 : (label - kFirstPair) % num_symbols_;
+    return label < speech_decoder::keyboard::kNumSpecialLabels ? -1 : labels_.PreviousKey(label);
   }
   std::optional<Alternate> alternate(int32_t label) const;
 
@@ -72,14 +72,12 @@ class BikeyLabels {
                        float other_key_cost) const;
 
  private:
-  static constexpr int32_t kFirstPair = 9;
-
   void FillKeys(const Keyboard& keyboard, const BikeyModelParams& params,
                 const ::fst::SymbolTable& key_symbols);
   void FillLists(const Keyboard& keyboard, const ::fst::SymbolTable& key_symbols);
   void FindPlaces(const Keyboard& keyboard);
 
-  const int32_t num_symbols_;
+  const speech_decoder::keyboard::KeyPairLabels labels_;
   std::vector<Keys> keys_;
   absl::flat_hash_map<int32_t, Alternate> alternates_;
   std::vector<Entry> word_start_;

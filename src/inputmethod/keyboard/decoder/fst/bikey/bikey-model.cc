@@ -39,9 +39,10 @@ BikeyModelParams CapCosts(BikeyModelParams params) {
 }
 
 int32_t FindSilenceLabel(const ::fst::SymbolTable& key_symbols) {
-  const int64_t silence = key_symbols.Find("sil");
+  const int64_t silence = key_symbols.Find(speech_decoder::keyboard::kSilenceSymbol);
   CHECK_GE(silence, 0);
-  return static_cast<int32_t>(9 + key_symbols.AvailableKey() * silence);
+  return speech_decoder::keyboard::KeyPairLabels(key_symbols)
+      .Label(speech_decoder::keyboard::kNoPreviousKey, static_cast<int32_t>(silence));
 }
 
 }  // namespace

@@ -46,7 +46,8 @@ int32_t Label(std::string_view keys) {
     if (key == " ") return 10;
     return static_cast<int32_t>(KeySymbols().Find(std::string(key)));
   };
-  return 9 + symbol(keys.substr(0, 1)) + kNumSymbols * symbol(keys.substr(1));
+  const speech_decoder::keyboard::KeyPairLabels labels(kNumSymbols);
+  return labels.Label(symbol(keys.substr(0, 1)), symbol(keys.substr(1)));
 }
 
 std::vector<std::vector<float>> Frames(const BikeyModel& model) {
@@ -264,7 +265,7 @@ TEST_F(BikeyModelTest, NumbersThePointsOfAGesture) {
   const TouchData data = Typed("<hi>");
   model.ComputeScores(TouchPointRange(&data, 0, 4), true);
   EXPECT_EQ(model.NumFrames(), 4);
-  EXPECT_EQ(model.PointOfFrame(2), -1);  // still going on
+  EXPECT_EQ(model.PointOfFrame(2), -1);                             // still going on
   EXPECT_FALSE(model.ComputeScores(TouchPointRange(&data), true));  // all of it is scored anew
   EXPECT_TRUE(model.ComputeScores(TouchPointRange(&data), true));
   const std::vector<int> points = {model.PointOfFrame(1), model.PointOfFrame(5),

@@ -19,7 +19,7 @@ SubwordVocabulary::SubwordVocabulary(const ::fst::Fst<::fst::StdArc>* lm_fst,
     : matcher_(*CHECK_NOTNULL(lm_fst), ::fst::MATCH_OUTPUT),
       unit_symbols_(CHECK_NOTNULL(unit_symbols)),
       separator_label_(separator_label),
-      unigram_state_(FindUnigramState(*lm_fst)),
+      unigram_state_(FindBackOffOfStart(*lm_fst)),
       weight_discounter_(weight_discounter) {}
 
 bool SubwordVocabulary::IsInVocabulary(std::string_view word) {

@@ -82,7 +82,7 @@ void ReadPath(const StdVectorFst& path, std::vector<int32_t>* labels, float* cos
 
 }  // namespace
 
-int32_t FindUnigramState(const ::fst::Fst<StdArc>& lm) {
+int32_t FindBackOffOfStart(const ::fst::Fst<StdArc>& lm) {
   if (lm.Start() == kNoStateId) return kNoStateId;
   ::fst::Matcher<::fst::Fst<StdArc>> matcher(lm, ::fst::MATCH_OUTPUT);
   matcher.SetState(lm.Start());
@@ -143,7 +143,7 @@ CharLmWordContext::CharLmWordContext(const ::fst::SymbolTable* word_symbols,
       matcher_(lm, ::fst::MATCH_OUTPUT),
       caser_(CaserOrDefault(std::move(caser))),
       start_state_(lm.Start()),
-      unigram_state_(FindUnigramState(lm)) {
+      unigram_state_(FindBackOffOfStart(lm)) {
   CHECK_NE(unigram_state_, kNoStateId) << "Missing unigram state";
 }
 
@@ -220,7 +220,7 @@ BiseSubwordContext::BiseSubwordContext(Mode mode, const ::fst::SymbolTable* word
       word_symbols_(word_symbols),
       lm_(lm),
       caser_(CaserOrDefault(std::move(caser))),
-      unigram_state_(FindUnigramState(*lm)) {
+      unigram_state_(FindBackOffOfStart(*lm)) {
   CHECK(unigram_state_ != kNoStateId || lm->Start() == kNoStateId) << "Missing unigram state";
 }
 

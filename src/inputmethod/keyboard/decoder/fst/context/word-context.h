@@ -23,7 +23,7 @@ class FstModelParams;
 
 // Where the back-off arc of the language model's start state leads; -1 when there is none.
 // Character and segment contexts can't be had without it.
-int32_t FindUnigramState(const ::fst::Fst<::fst::StdArc>& lm);
+int32_t FindBackOffOfStart(const ::fst::Fst<::fst::StdArc>& lm);
 
 // The context for models of whole words. A first word may stand for its lower-case form. The labels
 // begin after the last unknown word.

@@ -79,7 +79,7 @@ TEST(LmWordContextTest, FindsTheWordsBeforeTheCursor) {
 TEST(CharLmWordContextTest, SpellsTheWords) {
   const ::fst::SymbolTable symbols = MakeSymbols({"a", "é", "A", "_"});
   ::fst::StdVectorFst lm = MakeLm({1, 1, 1, 1});
-  EXPECT_EQ(FindUnigramState(lm), 0);
+  EXPECT_EQ(FindBackOffOfStart(lm), 0);
   CharLmWordContext context(&symbols, lm, 4, nullptr);
   ExpectLabels(symbols,
                {

@@ -11,6 +11,7 @@
 #include "inputmethod/keyboard/decoder/fst/model/fst-model.h"
 #include "inputmethod/keyboard/decoder/fst/words/bise-symbols.h"
 #include "inputmethod/keyboard/decoder/fst/words/token-binding-types.h"
+#include "speech/decoder2/contrib/keyboard/key_pair_labels.h"
 #include "speech/decoder2/contrib/keyboard/lookahead_fst_visitor.h"
 #include "speech/decoder2/contrib/keyboard/matcher_factory.h"
 
@@ -59,7 +60,7 @@ bool IsLm(const FstModel::StdFst& fst) {
 
 // Whether the words that can come first are in the symbol table. Labels are sorted.
 bool HasSymbols(const FstModel::StdFst& lm, const ::fst::SymbolTable& symbols) {
-  for (const int32_t state : {lm.Start(), FindUnigramState(lm)}) {
+  for (const int32_t state : {lm.Start(), FindBackOffOfStart(lm)}) {
     if (state == ::fst::kNoStateId || lm.NumArcs(state) == 0) continue;
     ::fst::ArcIterator<FstModel::StdFst> arcs(lm, state);
     arcs.Seek(lm.NumArcs(state) - 1);
@@ -120,7 +121,7 @@ const char* FindFault(const FstModel& model) {
     if (params.use_subword_segmenter() && model.supplemental_lm_fst() == nullptr) {
       return "no supplemental language model for the segmenter";
     }
-  } else if (FindUnigramState(*model.lm_fst()) == ::fst::kNoStateId) {
+  } else if (FindBackOffOfStart(*model.lm_fst()) == ::fst::kNoStateId) {
     return "no back-off from the start of the language model";
   }
   if (params.lm_type() == CHAR_LM &&
@@ -140,7 +141,8 @@ const char* FindFault(const FstModel& model) {
 }  // namespace
 
 bool AreValidKeySymbols(const ::fst::SymbolTable& key_symbols) {
-  return key_symbols.Find("sil") > 0 && key_symbols.AvailableKey() <= kMaxKeySymbols;
+  return key_symbols.Find(speech_decoder::keyboard::kSilenceSymbol) > 0 &&
+         key_symbols.AvailableKey() <= kMaxKeySymbols;
 }
 
 bool AreValidLatencyAdaptationParams(const LatencyAdaptationParams& params) {

@@ -9,6 +9,7 @@
 #include "base/strings.h"
 #include "inputmethod/keyboard/decoder/fst/prediction/base-next-word-predictor.h"
 #include "inputmethod/keyboard/decoder/fst/rescoring/prediction-rescoring.h"
+#include "speech/decoder2/costs.h"
 
 namespace keyboard {
 namespace decoder {
@@ -24,7 +25,7 @@ using ::fst::StdArc;
 constexpr char kUnknownWord[] = "<UNK>";
 constexpr int32_t kMaxCachedStates = 1000;
 constexpr size_t kMaxArcs = 50;  // that are followed from one state
-constexpr float kImpossibleCost = 1e20f;
+using speech_decoder::kImpossible;
 constexpr uint32_t kKeepForever = std::numeric_limits<uint32_t>::max();
 
 // No sound model backs off as often for one segment.
@@ -38,7 +39,7 @@ std::unique_ptr<BiseSubwordNextWordPredictor> MakeBiseSubwordNextWordPredictor(
     speech_decoder::keyboard::RescoringModel* rescoring_model, const fst::FstModelParams& params,
     const fst::PrecomputedPredictionsData& precomputed_predictions) {
   if (main_lm == nullptr || lm_symbols == nullptr) return nullptr;
-  if (fst::FindUnigramState(*main_lm) == kNoStateId) return nullptr;
+  if (fst::FindBackOffOfStart(*main_lm) == kNoStateId) return nullptr;
   std::unique_ptr<BiseSubwordNextWordPredictor> predictor(
       new BiseSubwordNextWordPredictor(dynamic_base_cost, backoff_penalty, main_lm, lm_symbols,
                                        bise_symbols, rescoring_model, params));
@@ -253,7 +254,7 @@ uint32_t BiseSubwordNextWordPredictor::AddPredictionsFromState(int32_t state,
 
   const float offset = costs.cost - costs.graph_cost;
   const auto cannot_enter = [nbest, offset](float cost) {
-    return !(cost < kImpossibleCost) || (nbest->Full() && offset + cost > nbest->Top().second.cost);
+    return !(cost < kImpossible) || (nbest->Full() && offset + cost > nbest->Top().second.cost);
   };
   uint32_t work = 0;
   ArcCache::List scratch;

@@ -9,7 +9,7 @@
 #include "base/logging.h"
 #include "i18n/utf8/keyboard_text.h"
 #include "inputmethod/keyboard/decoder/fst/words/subword-rewriter.h"
-#include "speech/decoder2/contrib/keyboard/keyboard_score_cache.h"
+#include "speech/decoder2/contrib/keyboard/key_pair_labels.h"
 #include "util/utf8/utf8.h"
 
 namespace keyboard {
@@ -20,7 +20,7 @@ namespace {
 using Arc = ::fst::StdLatticeArc;
 using Words = std::vector<HypothesisAlignment>;
 using speech_decoder::keyboard::kFirstKeyLabel;
-using speech_decoder::keyboard::kNumSpecialLabels;
+using speech_decoder::keyboard::kSilenceSymbol;
 using speech_decoder::keyboard::kWordEndLabel;
 
 void AddCosts(const Arc& arc, HypothesisAlignment* word) {
@@ -63,14 +63,14 @@ void AddWordEntry(const Arc& arc, std::string_view text, bool is_literal, Words*
 class InputKeys {
  public:
   explicit InputKeys(const ::fst::SymbolTable* key_symbols)
-      : key_symbols_(key_symbols), num_keys_(key_symbols->AvailableKey()) {}
+      : key_symbols_(key_symbols), labels_(*key_symbols) {}
 
-  int32_t KeyOf(int32_t input_label) const { return (input_label - kNumSpecialLabels) / num_keys_; }
+  int32_t KeyOf(int32_t input_label) const { return labels_.Key(input_label); }
   std::string TextOf(int32_t key) const { return key_symbols_->Find(key); }
 
  private:
   const ::fst::SymbolTable* const key_symbols_;
-  const int32_t num_keys_;
+  const speech_decoder::keyboard::KeyPairLabels labels_;
 };
 
 // Text kept as typed, between its markers.
@@ -201,7 +201,7 @@ class SubwordMergerWithInput : public SubwordMerger {
     part.end = arc.weight.end_frame;
     if (has_key) {
       const std::string key = keys_.TextOf(keys_.KeyOf(arc.ilabel));
-      if (key != "sil") {
+      if (key != kSilenceSymbol) {
         word.second_text += key;
         part.second_text += key;
       }
@@ -301,7 +301,7 @@ class DefaultWordBuilderWithInput : public DefaultWordBuilder {
     } else if (arc.ilabel >= kFirstKeyLabel) {
       const int32_t key = keys_.KeyOf(arc.ilabel);
       const std::string key_text = keys_.TextOf(key);
-      if (key_text == "sil") {
+      if (key_text == kSilenceSymbol) {
         FlushInput(words);
       } else if (key != 0) {
         input_ += TypedText(key_text);

@@ -82,7 +82,8 @@ class ResultWordGeneratorTest : public testing::Test {
     if (key == 0) return 0;
     if (key == kWordEndInput) return 2;
     const int32_t label = key == ' ' ? 10 : key == 'O' ? 37 : 11 + key - 'a';
-    return 9 + 11 + 38 * label;  // after an "a"
+    constexpr speech_decoder::keyboard::KeyPairLabels kLabels(/*num_keys=*/38);
+    return kLabels.Label(/*previous=*/11, label);  // after an "a"
   }
 
   ::fst::SymbolTable keys_;

@@ -4,13 +4,14 @@
 #include <cmath>
 
 #include "base/logging.h"
+#include "speech/decoder2/costs.h"
 
 namespace keyboard {
 namespace decoder {
 namespace fst {
 namespace {
 
-constexpr float kNoFit = -1e20f;
+constexpr float kNoFit = -speech_decoder::kImpossible;
 constexpr float kTolerance = 0.00001f;
 
 constexpr int32_t kAnyStroke = '*';

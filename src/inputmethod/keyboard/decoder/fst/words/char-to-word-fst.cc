@@ -9,6 +9,7 @@
 #include "base/logging.h"
 #include "i18n/utf8/keyboard_text.h"
 #include "inputmethod/keyboard/decoder/base/base-form.h"
+#include "speech/decoder2/contrib/keyboard/key_pair_labels.h"
 #include "util/utf8/utf8.h"
 
 namespace keyboard {
@@ -16,6 +17,7 @@ namespace decoder {
 namespace {
 
 using Arc = ::fst::StdArc;
+using speech_decoder::keyboard::kSilenceSymbol;
 
 constexpr std::string_view kCharPrefix = "\x99";
 constexpr std::string_view kClosure = "[[closure]]";
@@ -39,7 +41,7 @@ template <typename Find>
 std::vector<int32_t> CodepointLabels(const std::vector<int32_t>& codepoints, const Find& find) {
   std::vector<int32_t> labels;
   for (const int32_t codepoint : codepoints) {
-    const std::string text = codepoint == ' ' ? "sil" : CodepointsToUtf8({codepoint});
+    const std::string text = codepoint == ' ' ? kSilenceSymbol : CodepointsToUtf8({codepoint});
     const int64_t label = find(text);
     if (label == ::fst::kNoSymbol) {
       VLOG(1) << "Unknown char '" << text << "' in codepoint sequence "
@@ -283,7 +285,7 @@ CharToWordFst::CharToWordFst(const ::fst::SymbolTable* word_symbols,
               return FindCharLabel(text);
             })) {
   std::vector<Arc> arcs;
-  for (const std::string_view text : {std::string_view("sil"), kClosure}) {
+  for (const std::string_view text : {std::string_view(kSilenceSymbol), kClosure}) {
     const int64_t label = FindCharLabel(text);
     if (label == ::fst::kNoSymbol) {
       LOG(ERROR) << "Char symbol not found: " << text;

@@ -13,6 +13,7 @@
 
 #include "absl/container/flat_hash_set.h"
 #include "inputmethod/keyboard/decoder/fst/words/literal-symbols.h"
+#include "speech/decoder2/contrib/keyboard/key_pair_labels.h"
 
 namespace keyboard {
 namespace decoder {
@@ -29,7 +30,7 @@ class CharSymbols {
   std::string CharText(int32_t label) const;
   // -1 when the model lacks it.
   int64_t FindCharLabel(std::string_view text) const;
-  int64_t SilLabel() const { return FindCharLabel("sil"); }
+  int64_t SilLabel() const { return FindCharLabel(speech_decoder::keyboard::kSilenceSymbol); }
   int64_t ClosureLabel() const;
   bool HasClosureSymbol() const { return ClosureLabel() != ::fst::kNoSymbol; }
 

@@ -1,6 +1,7 @@
 #include "inputmethod/keyboard/decoder/fst/words/literal-symbols.h"
 
 #include "base/logging.h"
+#include "speech/decoder2/contrib/keyboard/key_pair_labels.h"
 
 namespace keyboard {
 namespace decoder {
@@ -29,7 +30,7 @@ LiteralSymbols::LiteralSymbols(const ::fst::SymbolTable& key_symbols,
   labels_.reserve(key_symbols.NumSymbols());
   for (const auto& key : key_symbols) {
     const std::string text = key.Symbol();
-    if (key.Label() < kFirstKeySymbol || text == "sil") continue;
+    if (key.Label() < kFirstKeySymbol || text == speech_decoder::keyboard::kSilenceSymbol) continue;
     labels_.insert(word_symbols.Find(MakeLiteralSymbol(text)));
   }
   labels_.erase(::fst::kNoSymbol);
