@@ -6,6 +6,7 @@
 #include <memory>
 #include <string>
 #include <string_view>
+#include <thread>
 #include <vector>
 
 #include "absl/strings/match.h"
@@ -56,16 +57,26 @@ std::vector<std::vector<std::string>> ReadTable(const std::string& name) {
   return rows;
 }
 
-// Taps that miss the centres of their keys by a normal deviation, given in keys. The space bar is
-// always hit.
-TouchData TapsWithSlips(const std::string& text, float deviation) {
+// The taps of each line with a blank behind it. They miss the centres of their keys by a normal
+// deviation, given in keys; the space bar is always hit.
+std::vector<TouchData> TapsWithSlips(float deviation) {
   const KeyboardLayout layout = fixtures::QwertyLayout();
-  TouchData touches = SynthesizeNoisyTouchData(
-      text, deviation, deviation * layout.key_height() / layout.key_width(), layout);
-  for (size_t i = 0; i < text.size(); ++i) {
-    if (text[i] == ' ') *touches.mutable_touch_points(i) = fixtures::Taps(" ").touch_points(0);
-  }
-  return touches;
+  std::vector<TouchData> lines;
+  const auto tap = [&] {
+    for (const std::string line : kLines) {
+      const std::string text = line + " ";
+      TouchData& touches = lines.emplace_back(SynthesizeNoisyTouchData(
+          text, deviation, deviation * layout.key_height() / layout.key_width(), layout));
+      for (size_t i = 0; i < text.size(); ++i) {
+        if (text[i] == ' ') {
+          *touches.mutable_touch_points(i) = fixtures::Taps(" ").touch_points(0);
+        }
+      }
+    }
+  };
+  // A new thread always draws the same slips.
+  std::thread(tap).join();
+  return lines;
 }
 
 // A session with the model of the demo.
@@ -111,8 +122,10 @@ TEST_F(TypedLinesTest, CorrectsSlips) {
   int typed_right = 0;
   int right = 0;
   std::string wrong_lines;
-  for (const std::string line : kLines) {
-    const TouchData touches = TapsWithSlips(line + " ", 0.3);
+  const std::vector<TouchData> lines = TapsWithSlips(0.3);
+  for (size_t k = 0; k < lines.size(); ++k) {
+    const std::string line = kLines[k];
+    const TouchData& touches = lines[k];
     std::string typed;
     for (const TouchPoint& touch : touches.touch_points()) typed += touch.tapped_code();
     const std::vector<std::string> wanted = absl::StrSplit(line, ' ');
@@ -135,9 +148,8 @@ TEST_F(TypedLinesTest, CorrectsSlips) {
 // Between two keys the decoder keeps much: any mistake in it shows here.
 TEST_F(TypedLinesTest, SuggestionsOnTheWayChangeNothing) {
   for (const float deviation : {0.25, 0.4}) {
-    for (const std::string line : kLines) {
-      const TouchData touches = TapsWithSlips(line + " ", deviation);
-      ASSERT_EQ(Type(touches), Type(touches, /*often=*/false)) << line;
+    for (const TouchData& touches : TapsWithSlips(deviation)) {
+      ASSERT_EQ(Type(touches), Type(touches, /*often=*/false));
     }
   }
 }
