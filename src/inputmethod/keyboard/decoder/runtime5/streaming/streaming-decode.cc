@@ -96,20 +96,24 @@ void StreamingDecoder::RestartRun(InputContext* context) {
   last_results_.reset();
 }
 
-StreamingDecoder::Input StreamingDecoder::PrepareInput(const InputContext& context) {
-  std::string context_text = GetTextWithSentenceMarkers(context, run_.start());
+StreamingDecoder::Input StreamingDecoder::PrepareInput(InputContext* context) {
+  // Whether earlier words are corrected as well is decided anew each time: otherwise the text would
+  // depend on how often suggestions were asked for.
+  const int last = context->end_of_composing_span_index() - 1;
+  context->set_start_of_composing_span_index(last);
+  std::string context_text = GetTextWithSentenceMarkers(*context, run_.start());
   const TouchPointRange range = partial_commits_.GetPartialCommitTouchRange(
-      run_.touch_data(), context.spans(context.start_of_composing_span_index()), &context_text);
-  return {std::move(context_text), range, LiteralContext(context)};
+      run_.touch_data(), context->spans(last), &context_text);
+  return {std::move(context_text), range, LiteralContext(*context)};
 }
 
+// What was typed for the last span, and the frame where it begins.
 fst::Reading StreamingDecoder::LiteralContext(const InputContext& context) const {
-  const int start = context.start_of_composing_span_index();
-  if (context.end_of_composing_span_index() != start + 1) return {"", 0};
-  const std::string text = language_utils_->ToLowerCase(GetSpanLiteral(context.spans(start)));
-  const int index = start - run_.start();
-  const bool is_in_run = index >= 0 && index <= static_cast<int>(run_.span_ends().size());
-  return {text, is_in_run ? run_.SpanBegin(index) : 0};
+  const int last = context.end_of_composing_span_index() - 1;
+  const int index = last - run_.start();
+  const bool is_in_run = index <= static_cast<int>(run_.span_ends().size());
+  return {language_utils_->ToLowerCase(GetSpanLiteral(context.spans(last))),
+          is_in_run ? run_.SpanBegin(index) : 0};
 }
 
 // The languages
@@ -229,7 +233,7 @@ bool StreamingDecoder::Decode(InputContext* context, Candidates* candidates,
   }
   if (run_.empty()) return false;
 
-  const Input input = PrepareInput(*context);
+  const Input input = PrepareInput(context);
   empty_context_ = end == 1 && context->spans_size() == 1;
   ChooseActiveDecoder(input.context_text);
   VLOG(2) << "last_active_decoder_id=" << active_decoder_id_
@@ -385,7 +389,7 @@ void StreamingDecoder::UpdateStreamingState(int count, InputContext* context,
     LOG(ERROR) << "Input context doesn't match the streaming decoder status.";
     return;
   }
-  const Input input = PrepareInput(*context);
+  const Input input = PrepareInput(context);
   AddPartialSelections(count, input);
   candidates->clear();
   FilterBadCandidates(BuildCandidates(last_results_->hypotheses(), input.reading, *context),

@@ -137,7 +137,7 @@ class StreamingDecoder : public AndroidDecoderInterface {
   int StreamingWindow() const;
   bool MustRestart(const InputContext& context) const;
   void RestartRun(InputContext* context);
-  Input PrepareInput(const InputContext& context);
+  Input PrepareInput(InputContext* context);
   fst::Reading LiteralContext(const InputContext& context) const;
   // Calls `work` with each worker's index, all at the same time.
   void ForEachWorker(const std::function<void(int)>& work) const;

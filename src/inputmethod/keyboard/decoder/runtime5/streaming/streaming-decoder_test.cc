@@ -225,6 +225,29 @@ TEST_F(StreamingDecoderTest, KeyProbabilitiesOfLargeCosts) {
   EXPECT_EQ(keys, (fst::KeyPredictions{{"a", 0.5}, {"b", 0.5}, {"c", 0}}));
 }
 
+// A decode may have widened the composing region; the next one must not judge by that.
+TEST_F(StreamingDecoderTest, ForgetsWhatTheLastDecodeWantedToCorrect) {
+  fixtures::ScriptedLanguage* const english = Load("en");
+  english->words = {{"ax", 1}};
+  english->result.hypotheses = {Hypothesis({{"ab", 3}}, -1), Hypothesis({{"ax", 3}}, -2)};
+  InputContext context = Typed("[ab^]");
+  Decode(&context);
+  context = Typed("ab| |[^]");
+  decoder_->Decode(&context, nullptr, nullptr);
+  english->result.hypotheses = {Hypothesis({{"ax", 5}, {"c", 7}}, -1),
+                                Hypothesis({{"ab", 5}, {"d", 7}}, -2)};
+  std::vector<std::string> candidates[2];
+  for (const bool widened : {false, true}) {
+    context = Typed("ab| |[c^]");
+    if (widened) context.set_start_of_composing_span_index(0);
+    for (const DecodedCandidate& candidate : Decode(&context)) {
+      candidates[widened].push_back(candidate.text() + std::to_string(candidate.score()));
+    }
+  }
+  EXPECT_EQ(candidates[0].size(), 3u);
+  EXPECT_EQ(candidates[0], candidates[1]);
+}
+
 TEST_F(StreamingDecoderTest, MoreSuggestionsForTheSameText) {
   fixtures::ScriptedLanguage* const english = Load("en");
   english->result.hypotheses = {Hypothesis({{"good", 7}}, -1)};
