@@ -22,6 +22,7 @@
 #include "inputmethod/keyboard/lm/emoji/prefix-search-table.h"
 #include "speech/portable/fst/compact/compact_symbol_table.h"
 #include "speech/portable/fst/fst_file.h"
+#include "speech/portable/fst/symbol_files.h"
 #include "speech/portable/fst/read_region.h"
 
 // A single model file:
@@ -110,33 +111,6 @@ std::unique_ptr<WeightDiscounter> ReadWeightDiscounter(std::istream& stream,
   auto discounter = WeightDiscounter::Read(stream, speech::ReadOptions(path, /*map=*/true));
   if (discounter == nullptr) LogUnreadable(path, offset);
   return discounter;
-}
-
-// Null after an ERROR line for no symbols, and for some that are no labels of an FST.
-std::unique_ptr<::fst::SymbolTable> CheckSymbols(::fst::SymbolTable* symbols,
-                                                 const std::string& path) {
-  std::unique_ptr<::fst::SymbolTable> checked(symbols);
-  if (symbols != nullptr && symbols->AvailableKey() <= std::numeric_limits<int32_t>::max()) {
-    return checked;
-  }
-  LOG(ERROR) << "Can't read SymbolTable from file " << path;
-  return nullptr;
-}
-
-std::unique_ptr<::fst::SymbolTable> ReadTextSymbols(const std::string& path) {
-  std::ifstream stream(path);
-  return CheckSymbols(stream ? ::fst::SymbolTable::ReadText(stream, path) : nullptr, path);
-}
-
-// The library allocates by the sizes that it finds.
-std::unique_ptr<::fst::SymbolTable> ReadBinarySymbols(std::istream& stream,
-                                                      const std::string& path) {
-  ::fst::FstHeader header;
-  header.SetFlags(::fst::FstHeader::HAS_ISYMBOLS);
-  speech::FstScanner scanner(stream);
-  const bool complete = scanner.SkipSymbols(header);
-  scanner.Rewind();
-  return CheckSymbols(complete ? ::fst::SymbolTable::Read(stream, path) : nullptr, path);
 }
 
 // What is there of a message is kept, even when the rest is not.
@@ -326,7 +300,7 @@ bool FstModel::ReadFiles(const std::string& prefix) {
     return false;
   }
 
-  key_symbols_ = ReadTextSymbols(prefix + "keys.sym");
+  key_symbols_ = speech::ReadTextSymbols(prefix + "keys.sym");
   if (key_symbols_ == nullptr) return false;
   const std::string compact_symbols = prefix + "lm.csym";
   if (FileExists(compact_symbols)) {
@@ -335,7 +309,7 @@ bool FstModel::ReadFiles(const std::string& prefix) {
       LOG(ERROR) << "Can't read CompactSymbolTable from file " << compact_symbols;
     }
   } else {
-    lm_symbols_ = ReadTextSymbols(prefix + "lm.sym");
+    lm_symbols_ = speech::ReadTextSymbols(prefix + "lm.sym");
   }
   if (lm_symbols_ == nullptr) return false;
 
@@ -362,7 +336,7 @@ bool FstModel::ReadFiles(const std::string& prefix) {
     return BiseSymbols::Read(lm_symbols(), BisePrefixLength(params_), stream, path);
   };
   const auto read_filter = [](const std::string& path) {
-    const auto symbols = ReadTextSymbols(path);
+    const auto symbols = speech::ReadTextSymbols(path);
     return symbols == nullptr ? nullptr : std::make_unique<const WordFilter>(*symbols);
   };
   if (!read_optional("emoji_prefix_search_table.bin", &emoji_prefix_search_table_,
@@ -428,7 +402,7 @@ bool FstModel::ReadSections(uint64_t flags, std::istream& stream, const std::str
   if (!read(kLexiconFst, &lexicon_fst_, ReadFst) || !read(kLmFst, &lm_fst_, ReadFst) ||
       !read(kLiteralsFst, &literals_fst_, ReadFst) ||
       !read(kResultTransformFst, &result_transform_fst_, ReadFst) ||
-      !read(kKeySymbols, &key_symbols_, ReadBinarySymbols)) {
+      !read(kKeySymbols, &key_symbols_, speech::ReadBinarySymbols)) {
     return false;
   }
   const auto read_symbols = [](std::istream& in, const std::string& source) {
