@@ -11,6 +11,7 @@
 #include "inputmethod/keyboard/decoder/fst/model/fst-model.h"
 #include "inputmethod/keyboard/decoder/fst/words/bise-symbols.h"
 #include "inputmethod/keyboard/decoder/fst/words/token-binding-types.h"
+#include "inputmethod/keyboard/spatial_model/neural-spatial-model-serializer.h"
 #include "speech/decoder2/contrib/keyboard/key_pair_labels.h"
 #include "speech/decoder2/contrib/keyboard/lookahead_fst_visitor.h"
 #include "speech/decoder2/contrib/keyboard/matcher_factory.h"
@@ -108,6 +109,11 @@ const char* FindFault(const FstModel& model) {
     return "no key symbols, none for the space key, or labels out of range";
   }
 
+  // Their labels would mean other keys.
+  if (model.neural_spatial_model() != nullptr &&
+      model.neural_spatial_model()->key_syms().AvailableKey() != keys->AvailableKey()) {
+    return "a neural spatial model for other keys";
+  }
   if (!CompoundBindingTypeDecoder::AreValidMarkers(params.marker_characters())) {
     return "repeated marker characters";
   }

@@ -20,10 +20,13 @@
 #include "inputmethod/keyboard/decoder/fst/words/word-filter.h"
 #include "inputmethod/keyboard/decoder/metrics/metrics-manager.h"
 #include "inputmethod/keyboard/lm/emoji/prefix-search-table.h"
+#include "inputmethod/keyboard/lm/neural/neural-char-pred-model.h"
+#include "inputmethod/keyboard/neural/neural-model-serializer.h"
+#include "inputmethod/keyboard/spatial_model/neural-spatial-model-serializer.h"
 #include "speech/portable/fst/compact/compact_symbol_table.h"
 #include "speech/portable/fst/fst_file.h"
-#include "speech/portable/fst/symbol_files.h"
 #include "speech/portable/fst/read_region.h"
+#include "speech/portable/fst/symbol_files.h"
 
 // A single model file:
 //
@@ -65,8 +68,6 @@ enum Section : uint64_t {
   kNeuralCharLm = 0x8000,
   kSupplementalLmFst = 0x10000,
 };
-constexpr uint64_t kNeuralSections =
-    kNeuralSpatialModel | kNeuralCharPredictionModel | kNeuralCharLm;
 
 // How a load went, as the host counts it.
 constexpr auto kModelLoadMetric = static_cast<metrics::MetricId>(9);
@@ -198,6 +199,17 @@ std::string AccumulatorPath(const std::string& cache_dir, const FstModelParams& 
 FstModel::FstModel() = default;
 FstModel::~FstModel() = default;
 
+void FstModel::set_neural_spatial_model(
+    std::unique_ptr<const spatial_model::NeuralSpatialModelSerializer> model) {
+  neural_spatial_model_ = std::move(model);
+}
+void FstModel::set_neural_char_prediction_model(
+    std::unique_ptr<const ::keyboard::lm::NeuralCharPredModelSerializer> model) {
+  neural_char_prediction_model_ = std::move(model);
+}
+void FstModel::set_neural_char_lm(std::unique_ptr<const neural::BasicNeuralModelSerializer> model) {
+  neural_char_lm_ = std::move(model);
+}
 void FstModel::set_word_filter(std::unique_ptr<const WordFilter> filter) {
   word_filter_ = std::move(filter);
 }
@@ -384,10 +396,6 @@ std::unique_ptr<FstModel> FstModel::LoadFromFile(const std::string& path,
 }
 
 bool FstModel::ReadSections(uint64_t flags, std::istream& stream, const std::string& path) {
-  if ((flags & kNeuralSections) != 0) {
-    LOG(ERROR) << "Neural models are not supported: " << path << " flags " << flags;
-    return false;
-  }
   // True for a section that the file does not have.
   const auto read = [&](Section section, auto* member, const auto& read_section) {
     if ((flags & section) == 0) return true;
@@ -426,8 +434,15 @@ bool FstModel::ReadSections(uint64_t flags, std::istream& stream, const std::str
                ? nullptr
                : BiseSymbols::Read(lm_symbols(), BisePrefixLength(params_), in, source);
   };
+  const auto read_neural_lm = [](std::istream& in, const std::string&) {
+    return neural::BasicNeuralModelSerializer::Read(in);
+  };
   if (!read(kLmSymbols, &lm_symbols_, read_symbols) ||
+      !read(kNeuralSpatialModel, &neural_spatial_model_,
+            spatial_model::NeuralSpatialModelSerializer::Read) ||
       !read(kWordFilter, &word_filter_, read_filter) ||
+      !read(kNeuralCharPredictionModel, &neural_char_prediction_model_,
+            ::keyboard::lm::NeuralCharPredModelSerializer::Read) ||
       !read(kEmojiTable, &emoji_prefix_search_table_, read_emoji) ||
       !read(kWeightDiscounter, &weight_discounter_, ReadWeightDiscounter) ||
       !read(kSyllableTable, &syllable_table_, read_syllables) ||
@@ -435,7 +450,8 @@ bool FstModel::ReadSections(uint64_t flags, std::istream& stream, const std::str
     return false;
   }
   if (bise_symbols_ == nullptr) bise_symbols_ = MakeMissingBiseSymbols(lm_symbols(), params_);
-  return read(kSupplementalLmFst, &supplemental_lm_fst_, ReadFst);
+  return read(kNeuralCharLm, &neural_char_lm_, read_neural_lm) &&
+         read(kSupplementalLmFst, &supplemental_lm_fst_, ReadFst);
 }
 
 uint64_t FstModel::SectionFlags() const {
@@ -449,11 +465,14 @@ uint64_t FstModel::SectionFlags() const {
   add(kResultTransformFst, result_transform_fst_);
   add(kKeySymbols, key_symbols_);
   add(kLmSymbols, lm_symbols_);
+  add(kNeuralSpatialModel, neural_spatial_model_);
   add(kWordFilter, word_filter_);
+  add(kNeuralCharPredictionModel, neural_char_prediction_model_);
   add(kEmojiTable, emoji_prefix_search_table_);
   add(kWeightDiscounter, weight_discounter_);
   add(kSyllableTable, syllable_table_);
   add(kBiseSymbols, bise_symbols_);
+  add(kNeuralCharLm, neural_char_lm_);
   add(kSupplementalLmFst, supplemental_lm_fst_);
   return flags;
 }
@@ -484,11 +503,13 @@ bool FstModel::WriteSections(std::ostream& stream, const std::string& path) cons
          write_fst(lexicon_fst_) && write_fst(lm_fst_) && write_fst(literals_fst_) &&
          write_fst(result_transform_fst_) && write(key_symbols_) &&
          (lm_symbols_ == nullptr || CompactSymbolTable(*lm_symbols_).Write(stream)) &&
-         write(word_filter_) &&
+         write(neural_spatial_model_) && write(word_filter_) &&
+         write(neural_char_prediction_model_) &&
          (emoji_prefix_search_table_ == nullptr ||
           ::keyboard::lm::emoji::Write(*emoji_prefix_search_table_, stream)) &&
          (weight_discounter_ == nullptr || weight_discounter_->Write(stream, WriteOptions(path))) &&
-         write(syllable_table_) && write(bise_symbols_) && write_fst(supplemental_lm_fst_);
+         write(syllable_table_) && write(bise_symbols_) && write(neural_char_lm_) &&
+         write_fst(supplemental_lm_fst_);
 }
 
 bool ReadModelParams(const std::string& path, FstModelParams* params) {

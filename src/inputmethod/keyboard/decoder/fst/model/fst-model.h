@@ -18,6 +18,17 @@
 #include "inputmethod/keyboard/decoder/fst/proto/precomputed-predictions.pb.h"
 
 namespace keyboard {
+
+namespace lm {
+class NeuralCharPredModelSerializer;
+}  // namespace lm
+namespace neural {
+class BasicNeuralModelSerializer;
+}  // namespace neural
+namespace spatial_model {
+class NeuralSpatialModelSerializer;
+}  // namespace spatial_model
+
 namespace lm {
 namespace emoji {
 class PrefixSearchTable;
@@ -92,6 +103,14 @@ class FstModel {
   const PrefixSearchTable* emoji_prefix_search_table() const {
     return emoji_prefix_search_table_.get();
   }
+  // What neural models are made of; only models in a single file bring them.
+  const spatial_model::NeuralSpatialModelSerializer* neural_spatial_model() const {
+    return neural_spatial_model_.get();
+  }
+  const ::keyboard::lm::NeuralCharPredModelSerializer* neural_char_prediction_model() const {
+    return neural_char_prediction_model_.get();
+  }
+  const neural::BasicNeuralModelSerializer* neural_char_lm() const { return neural_char_lm_.get(); }
 
   void set_lexicon_fst(std::unique_ptr<const StdFst> fst) { lexicon_fst_ = std::move(fst); }
   void set_lm_fst(std::unique_ptr<const StdFst> fst) { lm_fst_ = std::move(fst); }
@@ -119,6 +138,11 @@ class FstModel {
   void set_precomputed_predictions(const PrecomputedPredictionsData& predictions) {
     precomputed_predictions_ = predictions;
   }
+  void set_neural_spatial_model(
+      std::unique_ptr<const spatial_model::NeuralSpatialModelSerializer> model);
+  void set_neural_char_prediction_model(
+      std::unique_ptr<const ::keyboard::lm::NeuralCharPredModelSerializer> model);
+  void set_neural_char_lm(std::unique_ptr<const neural::BasicNeuralModelSerializer> model);
   void set_params(const FstModelParams& params);
 
  private:
@@ -148,6 +172,10 @@ class FstModel {
   std::unique_ptr<const SyllableTable> syllable_table_;
   std::unique_ptr<const BiseSymbols> bise_symbols_;
   std::unique_ptr<const LiteralSymbols> literal_symbols_;
+  std::unique_ptr<const spatial_model::NeuralSpatialModelSerializer> neural_spatial_model_;
+  std::unique_ptr<const ::keyboard::lm::NeuralCharPredModelSerializer>
+      neural_char_prediction_model_;
+  std::unique_ptr<const neural::BasicNeuralModelSerializer> neural_char_lm_;
 };
 
 // The parameters of a single model file, without loading the model.
