@@ -15,6 +15,8 @@ if(NOT DEFINED ENV{JAVA_HOME})
   set(ENV{JAVA_HOME} ${java_home})
 endif()
 find_package(JNI REQUIRED COMPONENTS JVM)
+find_package(Java REQUIRED COMPONENTS Development)
+set(protobuf_jar /usr/share/java/protobuf.jar)
 
 foreach(name fst fstngram marisa re2)
   find_library(${name}_LIBRARY ${name} REQUIRED)

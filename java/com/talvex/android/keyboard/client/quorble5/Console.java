@@ -1,0 +1,99 @@
+package com.talvex.android.keyboard.client.quorble5;
+
+import java.io.BufferedReader;
+import java.io.IOException;
+import java.io.InputStreamReader;
+import java.io.PrintStream;
+import java.nio.charset.StandardCharsets;
+import java.nio.file.Files;
+import java.nio.file.Path;
+import java.util.ArrayList;
+import java.util.List;
+import keyboard.decoder.KeyboardDecoder.DecodedCandidate;
+import keyboard.decoder.LanguageModelDescriptorOuterClass.LanguageModelDescriptor.LanguageModelType;
+
+/**
+ * Types lines from standard input, each into a text field of its own, and shows text and suggestions
+ * after every key.
+ *
+ * <p>In a line, `<` is a backspace, `[word]` picks a suggestion, `{keys}` glides along these keys.
+ * Lines that start with `#` are shown as they are.
+ */
+final class Console {
+  private static final int SHOWN = 4;
+  private final Keyboard keyboard;
+  private final PrintStream out = new PrintStream(System.out, true, StandardCharsets.UTF_8);
+
+  private Console(Keyboard keyboard) {
+    this.keyboard = keyboard;
+  }
+
+  /** Arguments: the folder for what the user types, then one model for each language. */
+  public static void main(String[] arguments) throws IOException {
+    if (arguments.length < 2) {
+      System.err.println("usage: keyboard USER_DIRECTORY MODEL_DIRECTORY...");
+      System.exit(2);
+    }
+    Path userFolder = Files.createDirectories(Path.of(arguments[0]).toAbsolutePath());
+    List<String> languages = new ArrayList<>();
+    for (int i = 1; i < arguments.length; ++i) languages.add("language" + i);
+
+    Keyboard.startLibrary(userFolder);
+    Keyboard keyboard = new Keyboard(languages, userFolder);
+    for (int i = 1; i < arguments.length; ++i) {
+      String language = languages.get(i - 1);
+      if (!keyboard.loadModel(LanguageModelType.MAIN, language, Path.of(arguments[i]))) {
+        System.err.println("no model in " + arguments[i]);
+        System.exit(1);
+      }
+      keyboard.loadModel(
+          LanguageModelType.USER_HISTORY, language, userFolder.resolve(language + ".words"));
+    }
+    Console console = new Console(keyboard);
+    BufferedReader in =
+        new BufferedReader(new InputStreamReader(System.in, StandardCharsets.UTF_8));
+    for (String line = in.readLine(); line != null; line = in.readLine()) console.typeLine(line);
+    keyboard.save();
+  }
+
+  private void typeLine(String line) {
+    if (line.isEmpty() || line.startsWith("#")) {
+      out.println(line.replaceFirst("^# ?", ""));
+      return;
+    }
+    keyboard.openField("");
+    show("");
+    for (int i = 0; i < line.length(); ) {
+      char c = line.charAt(i);
+      int end = c == '[' ? line.indexOf(']', i) : c == '{' ? line.indexOf('}', i) : -1;
+      if (end > i + 1) {
+        String keys = line.substring(i + 1, end);
+        if (c == '{') {
+          keyboard.glide(keys);
+        } else if (!keyboard.pick(keys)) {
+          out.println("  there is no suggestion \"" + keys + "\"");
+        }
+        show(line.substring(i, end + 1));
+        i = end + 1;
+        continue;
+      }
+      String key = line.substring(i, line.offsetByCodePoints(i, 1));
+      if (c == '<') {
+        keyboard.backspace();
+      } else {
+        keyboard.type(key);
+      }
+      show(c == ' ' ? "space" : key);
+      i += key.length();
+    }
+  }
+
+  private void show(String key) {
+    List<String> texts = new ArrayList<>();
+    for (DecodedCandidate suggestion : keyboard.suggestions()) {
+      if (texts.size() == SHOWN) break;
+      texts.add(suggestion.getIsAutocorrection() ? "*" + suggestion.getText() : suggestion.getText());
+    }
+    out.printf("  %-12s%-34s%s%n", key, keyboard.field(), String.join("  ", texts));
+  }
+}

@@ -1,0 +1,342 @@
+package com.talvex.android.keyboard.client.quorble5;
+
+import com.google.protobuf.InvalidProtocolBufferException;
+import java.nio.charset.StandardCharsets;
+import java.nio.file.Path;
+import java.util.ArrayList;
+import java.util.List;
+import keyboard.decoder.Keyboard.Key;
+import keyboard.decoder.Keyboard.KeyboardLayout;
+import keyboard.decoder.Keyboard.KeyboardLayoutRequest;
+import keyboard.decoder.KeyboardDecoder.ClientDiff;
+import keyboard.decoder.KeyboardDecoder.DecodedCandidate;
+import keyboard.decoder.KeyboardDecoder.DecoderRequestMetadata;
+import keyboard.decoder.KeyboardDecoder.KeyPressRequest;
+import keyboard.decoder.KeyboardDecoder.KeyPressResponse;
+import keyboard.decoder.KeyboardDecoder.KeyboardDecoderParamsRequest;
+import keyboard.decoder.KeyboardDecoder.KeyboardDecoderRequest;
+import keyboard.decoder.KeyboardDecoder.KeyboardDecoderResponse;
+import keyboard.decoder.KeyboardDecoder.KeyboardRuntimeParams;
+import keyboard.decoder.KeyboardDecoder.KeyboardRuntimeParamsRequest;
+import keyboard.decoder.KeyboardDecoder.ParseInputContextRequest;
+import keyboard.decoder.KeyboardDecoder.ParseInputContextResponse;
+import keyboard.decoder.KeyboardDecoder.ShiftMode;
+import keyboard.decoder.KeyboardDecoder.SuggestionPressRequest;
+import keyboard.decoder.KeyboardDecoder.SuggestionPressResponse;
+import keyboard.decoder.KeyboardDecoderParamsOuterClass.KeyboardDecoderParams;
+import keyboard.decoder.KeyboardLanguageParamsOuterClass.KeyboardLanguageParams;
+import keyboard.decoder.LanguageModelDescriptorOuterClass.LanguageModelDescriptor;
+import keyboard.decoder.LanguageModelDescriptorOuterClass.LanguageModelDescriptor.LanguageModelType;
+import keyboard.decoder.LanguageModelDescriptorOuterClass.LanguageModelDescriptorRequest;
+import keyboard.decoder.TouchPoints.TouchAction;
+import keyboard.decoder.TouchPoints.TouchData;
+import keyboard.decoder.TouchPoints.TouchPoint;
+
+/**
+ * A keyboard with its text field: sends what a host sends, in the order in which it has to come, and
+ * does what the replies say.
+ *
+ * <p>The library has one decoder in a process, so only the newest keyboard works. Not thread-safe.
+ */
+final class Keyboard {
+  private static final int CLIENT_ID = 1;
+  private static final int NUM_SUGGESTIONS = 8;
+  private static final int MILLIS_PER_KEY = 150;
+  private static final int BACKSPACE = 8;
+  private static final float KEY_WIDTH = 100;
+  private static final float KEY_HEIGHT = 150;
+  private static final int SAMPLES_PER_KEY = 8;  // of a gesture
+
+  private final KeyboardLayout layout = makeLayout();
+  private TextField field = new TextField("");
+  private List<DecodedCandidate> suggestions = List.of();
+  private ShiftMode shiftMode = ShiftMode.SHIFT_MODE_0;
+  private int sequenceNumber = 0;
+  private int time = 0;
+
+  /** Starts the library. The folder must exist; crashes are recorded there. */
+  static void startLibrary(Path folder) {
+    if (JniUtil.init(folder.toString().getBytes(StandardCharsets.UTF_8)) == 0) {
+      throw new IllegalStateException("the library does not know these classes");
+    }
+  }
+
+  /** What is learnt is kept in the folder, which must exist. */
+  Keyboard(List<String> languages, Path userFolder) {
+    KeyboardDecoderParams.Builder params =
+        KeyboardDecoderParams.newBuilder().setAdaptationStateDir(userFolder.toString());
+    for (String language : languages) params.addLanguageParams(languageParams(language));
+    Decoder.createOrResetDecoderNative(
+        KeyboardDecoderParamsRequest.newBuilder()
+            .setParams(params)
+            .setClientId(CLIENT_ID)
+            .build()
+            .toByteArray());
+    Decoder.setKeyboardLayoutNative(
+        KeyboardLayoutRequest.newBuilder()
+            .setLayout(layout)
+            .setClientId(CLIENT_ID)
+            .build()
+            .toByteArray());
+    setRuntimeParams(usualRuntimeParams().build());
+  }
+
+  /** Main models come first, then those of the user. */
+  boolean loadModel(LanguageModelType type, String language, Path path) {
+    LanguageModelDescriptor.Builder model =
+        LanguageModelDescriptor.newBuilder()
+            .setType(type)
+            .setLanguageCode(language)
+            .setFilePath(path.toString());
+    return Decoder.loadLanguageModelNative(
+        LanguageModelDescriptorRequest.newBuilder()
+            .setDescriptor(model)
+            .setClientId(CLIENT_ID)
+            .build()
+            .toByteArray());
+  }
+
+  /** Corrections, next words, learning, capitals at the start of a sentence, one undo. */
+  static KeyboardRuntimeParams.Builder usualRuntimeParams() {
+    return KeyboardRuntimeParams.newBuilder()
+        .setAutoCorrection(true)
+        .setUserHistoryLearning(true)
+        .setUserPrefPredictions(true)
+        .setAutoCapitalization(true)
+        .setCapsMode(KeyboardRuntimeParams.CapsMode.CAPS_MODE_SENTENCES)
+        .setAutoSpaceAfterSuggestion(true)
+        .setPruneTriggerLength(120)
+        .setPruneTriggerDepth(15)
+        .setPruneKeptLength(40)
+        .setPruneKeptDepth(2);
+  }
+
+  void setRuntimeParams(KeyboardRuntimeParams params) {
+    Decoder.setRuntimeParamsNative(
+        KeyboardRuntimeParamsRequest.newBuilder()
+            .setParams(params)
+            .setClientId(CLIENT_ID)
+            .build()
+            .toByteArray());
+  }
+
+  /** Enters a text field with the cursor behind this text. */
+  void openField(String text) {
+    field = new TextField(text);
+    ParseInputContextRequest request =
+        ParseInputContextRequest.newBuilder()
+            .setTextBeforeSelection(text)
+            .setRequestMetadata(nextRequest())
+            .setClientId(CLIENT_ID)
+            .build();
+    try {
+      ParseInputContextResponse response =
+          ParseInputContextResponse.parseFrom(
+              Decoder.parseInputContextNative(request.toByteArray()));
+      sequenceNumber = response.getInputContextSequenceNumber();
+      shiftMode = response.getShiftMode();
+      field.compose(
+          response.getComposingTextBeforeCursor(), response.getComposingTextAfterCursor());
+    } catch (InvalidProtocolBufferException e) {
+      throw new IllegalStateException(e);
+    }
+    suggestions = List.of();
+    suggest();
+  }
+
+  /** Taps the middle of the key of each character. */
+  void type(String text) {
+    text.codePoints().forEach(this::tap);
+  }
+
+  void backspace() {
+    press(touch(BACKSPACE, -1, -1));
+  }
+
+  /** False when there is no such suggestion. */
+  boolean pick(String suggestion) {
+    for (DecodedCandidate candidate : suggestions) {
+      if (!candidate.getText().equals(suggestion)) continue;
+      SuggestionPressRequest request =
+          SuggestionPressRequest.newBuilder()
+              .setAction(SuggestionPressRequest.Action.SELECT)
+              .setCandidateId(candidate.getCandidateId())
+              .setRequestMetadata(nextRequest())
+              .setClientId(CLIENT_ID)
+              .build();
+      apply(
+          SuggestionPressResponse::parseFrom,
+          Decoder.onSuggestionPressNative(request.toByteArray()),
+          SuggestionPressResponse::getClientDiff);
+      suggest();
+      return true;
+    }
+    return false;
+  }
+
+  /** A finger glides from key to key. */
+  void glide(String keys) {
+    TouchData.Builder touches = TouchData.newBuilder().setIsGesture(true);
+    Key from = keyOf(keys.charAt(0));
+    TouchAction action = TouchAction.ACTION_DOWN;
+    for (char code : keys.toCharArray()) {
+      Key to = keyOf(code);
+      for (int i = 1; i <= SAMPLES_PER_KEY; ++i) {
+        float part = (float) i / SAMPLES_PER_KEY;
+        time += MILLIS_PER_KEY / SAMPLES_PER_KEY;
+        touches.addTouchPoints(
+            TouchPoint.newBuilder()
+                .setAction(action)
+                .setX(from.getX() + part * (to.getX() - from.getX()))
+                .setY(from.getY() + part * (to.getY() - from.getY()))
+                .setPointerId(0)
+                .setTime(time));
+        action = TouchAction.ACTION_MOVE;
+      }
+      from = to;
+    }
+    TouchPoint last = touches.getTouchPoints(touches.getTouchPointsCount() - 1);
+    decode(touches.addTouchPoints(last.toBuilder().setAction(TouchAction.ACTION_UP)).build());
+  }
+
+  /** Before the program may end. */
+  boolean save() {
+    return Decoder.flushPersonalizedDataToDiskNative();
+  }
+
+  TextField field() {
+    return field;
+  }
+
+  List<DecodedCandidate> suggestions() {
+    return suggestions;
+  }
+
+  List<String> suggestedTexts() {
+    List<String> texts = new ArrayList<>();
+    for (DecodedCandidate suggestion : suggestions) texts.add(suggestion.getText());
+    return texts;
+  }
+
+  private void tap(int codePoint) {
+    Key key = keyOf(Character.toLowerCase(codePoint));
+    int typed = shiftMode == ShiftMode.SHIFT_MODE_0 ? codePoint : Character.toUpperCase(codePoint);
+    press(key == null ? touch(typed, -1, -1) : touch(typed, key.getX(), key.getY()));
+  }
+
+  private void press(TouchPoint touch) {
+    KeyPressRequest request =
+        KeyPressRequest.newBuilder()
+            .setTouchData(TouchData.newBuilder().addTouchPoints(touch))
+            .setRequestMetadata(nextRequest())
+            .setClientId(CLIENT_ID)
+            .build();
+    apply(
+        KeyPressResponse::parseFrom,
+        Decoder.onKeyPressNative(request.toByteArray()),
+        KeyPressResponse::getClientDiff);
+    suggest();
+  }
+
+  private void suggest() {
+    decode(null);
+  }
+
+  /** Without touches, asks for suggestions: the taps lie in the text already. */
+  private void decode(TouchData touches) {
+    KeyboardDecoderRequest.Builder request =
+        KeyboardDecoderRequest.newBuilder()
+            .setNumCandidates(NUM_SUGGESTIONS)
+            .setRequestMetadata(nextRequest())
+            .setClientId(CLIENT_ID);
+    if (touches != null) request.setTouchData(touches);
+    apply(
+        KeyboardDecoderResponse::parseFrom,
+        Decoder.decodeNative(request.build().toByteArray()),
+        KeyboardDecoderResponse::getClientDiff);
+  }
+
+  private interface Parser<T> {
+    T parse(byte[] bytes) throws InvalidProtocolBufferException;
+  }
+
+  private <T> void apply(
+      Parser<T> parser, byte[] reply, java.util.function.Function<T, ClientDiff> diffOf) {
+    ClientDiff diff;
+    try {
+      diff = diffOf.apply(parser.parse(reply));
+    } catch (InvalidProtocolBufferException e) {
+      throw new IllegalStateException(e);
+    }
+    if (diff.getSequenceNumber() == 0) return;  // the request was stale
+    sequenceNumber = diff.getSequenceNumber();
+    field.apply(diff);
+    if (diff.hasSuggestionDiff()) suggestions = diff.getSuggestionDiff().getCandidatesList();
+    if (diff.hasKeyboardDiff()) shiftMode = diff.getKeyboardDiff().getShiftMode();
+  }
+
+  private DecoderRequestMetadata nextRequest() {
+    time += MILLIS_PER_KEY;
+    return DecoderRequestMetadata.newBuilder()
+        .setShiftMode(shiftMode)
+        .setInputContextSequenceNumber(sequenceNumber)
+        .setInputContextTimestamp(time)
+        .build();
+  }
+
+  private TouchPoint touch(int code, float x, float y) {
+    return TouchPoint.newBuilder()
+        .setX(x)
+        .setY(y)
+        .setTime(time)
+        .setTappedCode(code)
+        .setPointerId(0)
+        .build();
+  }
+
+  /** Null when no key has this character. */
+  private Key keyOf(int code) {
+    for (Key key : layout.getKeysList()) {
+      if (key.getCode() == code) return key;
+    }
+    return null;
+  }
+
+  private static KeyboardLayout makeLayout() {
+    KeyboardLayout.Builder layout =
+        KeyboardLayout.newBuilder()
+            .setKeyWidth(KEY_WIDTH)
+            .setKeyHeight(KEY_HEIGHT)
+            .setWidth(10 * KEY_WIDTH)
+            .setHeight(4 * KEY_HEIGHT);
+    String[] rows = {"qwertyuiop", "asdfghjkl", "zxcvbnm"};
+    float[] starts = {0.5f, 1, 2};
+    for (int row = 0; row < rows.length; ++row) {
+      for (int i = 0; i < rows[row].length(); ++i) {
+        layout.addKeys(key(rows[row].charAt(i), starts[row] + i, row, 1));
+      }
+    }
+    return layout.addKeys(key(' ', 5, rows.length, 4)).build();
+  }
+
+  private static Key key(int code, float column, int row, float width) {
+    return Key.newBuilder()
+        .setCode(code)
+        .setX(column * KEY_WIDTH)
+        .setY((row + 0.5f) * KEY_HEIGHT)
+        .setWidth(width * KEY_WIDTH)
+        .setHeight(KEY_HEIGHT)
+        .build();
+  }
+
+  private static KeyboardLanguageParams languageParams(String code) {
+    return KeyboardLanguageParams.newBuilder()
+        .setLanguageCode(code)
+        .setSeparatorCharacters(" .,!?")
+        .setSentenceEndCharacters(".!?")
+        .setWordInternalCharacters("'-")
+        .setPunctuationSuggestions(".,?!")
+        .setUsesWordSeparators(true)
+        .build();
+  }
+}
