@@ -191,6 +191,9 @@ class Typist {
 
   // Words that are typed are words for the session, too.
   std::string CheckTypedLetter() const {
+    if (options_.params.keyboard_mode() == KeyboardRuntimeParams::KEYBOARD_MODE_3) {
+      return "";  // it is a key first, and no text yet
+    }
     const InputContext context = client_.context();
     const SpanView spans = GetTextSpanTextsBeforeCursor(context);
     const auto span = std::find_if(spans.rbegin(), spans.rend(),

@@ -143,6 +143,24 @@ TEST(RandomTypistTest, TextFieldAndSessionAgree) {
   }
 }
 
+// There a key is not just a character: only text field and session can be compared.
+TEST(RandomTypistTest, TransliterationMorseAndVietnamese) {
+  using Mode = KeyboardRuntimeParams::KeyboardMode;
+  std::mt19937 random(1);
+  for (const Mode mode :
+       {KeyboardRuntimeParams::KEYBOARD_MODE_3, KeyboardRuntimeParams::KEYBOARD_MODE_MORSE,
+        KeyboardRuntimeParams::KEYBOARD_MODE_6}) {
+    for (const char* language : {"en", "zh"}) {
+      fixtures::TypistOptions options = OptionsFor(language, random());
+      options.knows_corrections = false;
+      options.params.set_keyboard_mode(mode);
+      ASSERT_EQ(fixtures::TypeAtRandom(options, MakeSession, random(), /*runs=*/10,
+                                       /*run_length=*/100),
+                "");
+    }
+  }
+}
+
 }  // namespace
 }  // namespace decoder
 }  // namespace keyboard

@@ -21,6 +21,7 @@
 #include "testing/files.h"
 #include "testing/keyboard-client.h"
 #include "testing/keyboard-model.h"
+#include "testing/random-typist.h"
 #include "testing/typing.h"
 
 namespace keyboard {
@@ -152,6 +153,22 @@ TEST_F(TypedLinesTest, SuggestionsOnTheWayChangeNothing) {
       ASSERT_EQ(Type(touches), Type(touches, /*often=*/false));
     }
   }
+}
+
+// Whatever the model proposes, the text field holds what the session believes.
+TEST_F(TypedLinesTest, AnythingMayBeTyped) {
+  fixtures::TypistOptions options;
+  options.knows_corrections = false;
+  options.params = fixtures::UsualRuntimeParams();
+  const auto make_session = [this](const fixtures::TypistOptions&) {
+    auto decoders = std::make_unique<Decoders>();
+    CreateDecoderSession(fixtures::SessionParams({"en"}), decoders.get(), &bad_words_);
+    EXPECT_TRUE(fixtures::KeyboardClient(decoders.get()).LoadModel("en", directory_.path()));
+    return decoders;
+  };
+  EXPECT_EQ(fixtures::TypeAtRandom(options, make_session, /*seed=*/1, /*runs=*/20,
+                                   /*run_length=*/100),
+            "");
 }
 
 }  // namespace
