@@ -234,9 +234,10 @@ bool StreamingDecoder::DecodeLiteral(std::string_view literal, std::string_view 
     options.is_active = active_decoder_id_ != 0;
     results[worker] = workers_[worker]->DecodeLiteral(literal, context_text, options);
   } else {
-    ForEachWorker([&, options](int i) mutable {
-      options.is_active = active_decoder_id_ == i + 1;
-      results[i] = workers_[i]->DecodeLiteral(literal, context_text, options);
+    ForEachWorker([&](int i) {
+      PersonalizedDecoder::LiteralOptions own_options = options;  // all threads share this function
+      own_options.is_active = active_decoder_id_ == i + 1;
+      results[i] = workers_[i]->DecodeLiteral(literal, context_text, own_options);
     });
   }
   last_results_.reset();

@@ -148,9 +148,10 @@ StreamingDecoder::Results StreamingDecoder::RunWorkers(const InputContext& conte
   options.text_length =
       Utf8CodepointCount(context.spans(context.start_of_composing_span_index()).text());
   Results results(workers_.size());
-  ForEachWorker([&, options](int i) mutable {
-    options.is_active = num_workers() == 1 || active_decoder_id_ == i + 1;
-    results[i] = workers_[i]->Decode(input.range, input.context_text, options);
+  ForEachWorker([&](int i) {
+    PersonalizedDecoder::DecodeOptions own_options = options;  // all threads share this function
+    own_options.is_active = num_workers() == 1 || active_decoder_id_ == i + 1;
+    results[i] = workers_[i]->Decode(input.range, input.context_text, own_options);
   });
   return results;
 }
