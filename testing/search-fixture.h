@@ -9,18 +9,18 @@
 #include <utility>
 #include <vector>
 
-#include "speech/decoder2/contrib/keyboard/keyboard_score_cache.h"
 #include "speech/decoder2/contrib/keyboard/keyboard_search_space.h"
-#include "speech/decoder2/fst_decoder_graph_base.h"
+#include "speech/decoder2/decoder_graph.h"
+#include "speech/decoder2/keyboard_score_cache.h"
 
 namespace fixtures {
 
 // A decoder graph that stands in memory as a whole.
-class VectorDecoderGraph : public speech_decoder::StdDecoderGraph {
+class VectorDecoderGraph : public speech_decoder::DecoderGraph {
  public:
   explicit VectorDecoderGraph(fst::StdVectorFst fst) : fst_(std::move(fst)) {}
 
-  std::unique_ptr<speech_decoder::SearchSpaceBase> CreateSearchSpace(bool, bool, bool) override {
+  std::unique_ptr<speech_decoder::SearchSpaceBase> CreateSearchSpace() override {
     return std::make_unique<speech_decoder::keyboard::KeyboardSearchSpace>(this);
   }
   bool InputLabelSorted() const override { return fst_.Properties(fst::kILabelSorted, true) != 0; }

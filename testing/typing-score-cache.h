@@ -7,7 +7,7 @@
 #include <string_view>
 #include <vector>
 
-#include "speech/decoder2/contrib/keyboard/keyboard_score_cache.h"
+#include "speech/decoder2/keyboard_score_cache.h"
 #include "testing/keyboard-model.h"
 
 namespace fixtures {

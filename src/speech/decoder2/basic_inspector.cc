@@ -21,14 +21,10 @@ class BasicInspector : public Inspector {
     ++num_frames_;
   }
   void InspectState(int32_t /*state*/) override { ++states_.current; }
-  void InspectArc(int32_t /*arc_index*/, int32_t /*ilabel*/, int32_t /*olabel*/, float /*weight*/,
-                  int32_t /*nextstate*/, bool /*flag*/) override {
-    ++arcs_.current;
-  }
-  void InspectTokens(const TokenEntry* entries, int32_t count) override {
-    tokens_.current += count;
-    active_tokens_.current += std::count_if(
-        entries, entries + count, [](const TokenEntry& entry) { return entry.first != nullptr; });
+  void InspectArc(const fst::StdArc& /*arc*/) override { ++arcs_.current; }
+  void InspectToken(float /*cost*/, const Trace* trace) override {
+    ++tokens_.current;
+    if (trace != nullptr) ++active_tokens_.current;
   }
   void FinalizeFrame() override {
     VLOG(3) << absl::StrFormat("frame = %d time = %d: states=%d arcs=%d tokens=%d active=%d",

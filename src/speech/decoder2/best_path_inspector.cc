@@ -23,9 +23,7 @@ class BestPathInspector : public Inspector {
     best_trace_ = trace;
     best_cost_ = cost;
   }
-  void InspectTokens(const TokenEntry* entries, int32_t count) override {
-    for (int32_t i = 0; i < count; ++i) InspectStateHyp(entries[i].second, entries[i].first);
-  }
+  void InspectToken(float cost, const Trace* trace) override { InspectStateHyp(cost, trace); }
   void FinalizeFrame() override {
     std::vector<Segment> path;
     if (best_trace_ == nullptr || !CollectSegments(best_trace_, &path)) return;

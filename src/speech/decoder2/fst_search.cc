@@ -7,6 +7,7 @@
 
 #include "base/logging.h"
 #include "speech/decoder2/fst_search_params.pb.h"
+#include "speech/decoder2/search_error.h"
 
 DEFINE_string(
     speech_fst_search_inspector, "",
@@ -46,9 +47,7 @@ util::Status FstSearch::Initialize(const FstSearchParams& params, const FstSearc
   std::unique_ptr<Backtrace> backtrace = CreateBacktrace(params, options);
   if (backtrace == nullptr) return SearchError("unknown response type");
 
-  const bool float_scores = params.score_type() != FstSearchParams::INT;
-  std::unique_ptr<SearchSpaceBase> space = options.decoder_graph->CreateSearchSpace(
-      float_scores, params.expand_decoder_graph(), backtrace->UsesProspectivePruning());
+  std::unique_ptr<SearchSpaceBase> space = options.decoder_graph->CreateSearchSpace();
   if (space == nullptr) return SearchError("unknown decoder graph type");
 
   std::unique_ptr<Inspector> own_inspector;
@@ -81,15 +80,6 @@ util::Status FstSearch::Initialize(const FstSearchParams& params, const FstSearc
   backtrace_ = std::move(backtrace);
   inspector_ = std::move(own_inspector);
   return status;
-}
-
-void FstSearch::ResetToBestFinal() {
-  const BestTokens best = GetBestTokens(1, kFinalOnly);
-  if (best.empty()) {
-    space_->Reset();
-  } else {
-    space_->ResetAtState(best.front().second);
-  }
 }
 
 std::unique_ptr<FstSearchResult> FstSearch::GetResult(bool final) {

@@ -22,7 +22,6 @@ class FstSearch {
 
   // Starts a new search. Due after Initialize, before the first Update.
   void Reset() { space_->Reset(); }
-  void ResetToBestFinal();
 
   util::Status Update(const speech::FrameInterface& frame) { return space_->Update(frame); }
 

@@ -9,7 +9,7 @@
 #include "speech/decoder/interfaces/frame_interface.h"
 #include "speech/decoder/interfaces/score_cache_interface.h"
 #include "speech/decoder2/costs.h"
-#include "speech/decoder2/fst_decoder_graph_base.h"
+#include "speech/decoder2/decoder_graph.h"
 
 namespace speech_decoder {
 
@@ -20,13 +20,13 @@ class RescoringComponents;
 
 // What a search runs on. All of it must outlive the search.
 struct FstSearchOptions {
-  FstSearchOptions(StdDecoderGraph* graph, speech::ScoreCacheInterface* scores,
+  FstSearchOptions(DecoderGraph* graph, speech::ScoreCacheInterface* scores,
                    const absl::flat_hash_set<int32_t>* epsilons)
       : decoder_graph(CHECK_NOTNULL(graph)),
         epsilon_words(CHECK_NOTNULL(epsilons)),
         score_cache(CHECK_NOTNULL(scores)) {}
 
-  StdDecoderGraph* decoder_graph;
+  DecoderGraph* decoder_graph;
   const absl::flat_hash_set<int32_t>* epsilon_words;  // output labels that do not count as words
   speech::ScoreCacheInterface* score_cache;
 

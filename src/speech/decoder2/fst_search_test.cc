@@ -12,6 +12,7 @@
 #include "speech/decoder2/contrib/keyboard/keyboard_fst_decoder_params.pb.h"
 #include "speech/decoder2/frame_stats_inspector.h"
 #include "speech/decoder2/fst_search_params.pb.h"
+#include "speech/decoder2/search_error.h"
 #include "testing/search-fixture.h"
 
 DECLARE_string(speech_fst_search_inspector);

@@ -16,8 +16,6 @@ namespace speech_decoder {
 // it may wrap the backtrace to see the lattice.
 class Inspector {
  public:
-  using TokenEntry = std::pair<const Trace*, float>;
-
   virtual ~Inspector() = default;
 
   virtual void Initialize(const FstSearchParams& /*params*/) {}
@@ -33,13 +31,10 @@ class Inspector {
   virtual bool WantsStates() const { return true; }
   virtual void InspectState(int32_t /*state*/) {}
   virtual void InspectStateHyp(float /*cost*/, const Trace* /*trace*/) {}
-  virtual void InspectArc(int32_t /*arc_index*/, int32_t /*ilabel*/, int32_t /*olabel*/,
-                          float /*weight*/, int32_t /*nextstate*/, bool /*flag*/) {}
+  virtual void InspectArc(const fst::StdArc& /*arc*/) {}
   virtual bool WantsEpsilonArcs() const { return false; }
-  virtual void InspectEpsilonArc(int32_t /*arc_index*/, int32_t /*ilabel*/, int32_t /*olabel*/,
-                                 float /*weight*/, int32_t /*nextstate*/) {}
-  virtual void InspectTokens(const TokenEntry* /*entries*/, int32_t /*count*/) {}
-  virtual bool WantsTokenCosts() const { return false; }
+  virtual void InspectEpsilonArc(const fst::StdArc& /*arc*/) {}
+  // The token on the arc inspected last.
   virtual void InspectToken(float /*cost*/, const Trace* /*trace*/) {}
 
   virtual void InspectFrameStats(const FrameStats& /*stats*/) {}

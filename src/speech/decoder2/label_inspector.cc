@@ -61,10 +61,9 @@ class LabelInspector : public Inspector {
     ilabels_.Clear();
     olabels_.Clear();
   }
-  void InspectArc(int32_t /*arc_index*/, int32_t ilabel, int32_t olabel, float /*weight*/,
-                  int32_t /*nextstate*/, bool /*flag*/) override {
-    ilabels_.Count(ilabel);
-    olabels_.Count(olabel);
+  void InspectArc(const fst::StdArc& arc) override {
+    ilabels_.Count(arc.ilabel);
+    olabels_.Count(arc.olabel);
   }
   void FinalizeFrame() override {
     ilabels_.EndFrame();

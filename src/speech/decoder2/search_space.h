@@ -2,7 +2,6 @@
 #define SPEECH_DECODER2_SEARCH_SPACE_H_
 
 #include <cstdint>
-#include <string_view>
 
 #include "absl/container/flat_hash_set.h"
 #include "speech/decoder/interfaces/frame_interface.h"
@@ -14,11 +13,6 @@ namespace speech_decoder {
 
 class FstSearchParams;
 class Inspector;
-
-// The error of a search that cannot be set up.
-inline util::Status SearchError(std::string_view message) {
-  return util::MakeStatus(util::SpeechErrorSpace(), -77001, message);
-}
 
 enum TokenFilter {
   kNonFinalOnly = 0,
@@ -45,8 +39,6 @@ class SearchSpaceBase {
 
   // Starts over with one token at the start of the graph. Needed before the first Update.
   virtual void Reset() = 0;
-  // As Reset: no space of ours starts elsewhere.
-  virtual void ResetAtState(int32_t /*state*/) { Reset(); }
 
   virtual util::Status Update(const speech::FrameInterface& frame) = 0;
 

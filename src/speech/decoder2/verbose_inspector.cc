@@ -13,23 +13,19 @@ class VerboseInspector : public Inspector {
   void InspectStateHyp(float cost, const Trace* /*trace*/) override {
     LOG(INFO) << "state hyp: state=" << state_ << " path_cost=" << cost;
   }
-  void InspectArc(int32_t /*arc_index*/, int32_t ilabel, int32_t olabel, float weight,
-                  int32_t nextstate, bool /*flag*/) override {
-    LOG(INFO) << "arc: state=" << state_ << " i=" << ilabel << " o=" << olabel << " w=" << weight
-              << " n=" << nextstate;
-  }
+  void InspectArc(const fst::StdArc& arc) override { LogArc("arc", arc); }
   bool WantsEpsilonArcs() const override { return true; }
-  void InspectEpsilonArc(int32_t /*arc_index*/, int32_t ilabel, int32_t olabel, float weight,
-                         int32_t nextstate) override {
-    LOG(INFO) << "epsilon arc: state=" << state_ << " i=" << ilabel << " o=" << olabel
-              << " w=" << weight << " n=" << nextstate;
-  }
-  bool WantsTokenCosts() const override { return true; }
+  void InspectEpsilonArc(const fst::StdArc& arc) override { LogArc("epsilon arc", arc); }
   void InspectToken(float cost, const Trace* /*trace*/) override {
     LOG(INFO) << "token: cost=" << cost;
   }
 
  private:
+  void LogArc(const char* kind, const fst::StdArc& arc) const {
+    LOG(INFO) << kind << ": state=" << state_ << " i=" << arc.ilabel << " o=" << arc.olabel
+              << " w=" << arc.weight.Value() << " n=" << arc.nextstate;
+  }
+
   int32_t state_ = 0;
 };
 

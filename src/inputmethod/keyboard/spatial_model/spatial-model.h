@@ -4,7 +4,7 @@
 #include <cstdint>
 #include <string>
 
-#include "speech/decoder2/contrib/keyboard/keyboard_score_cache.h"
+#include "speech/decoder2/keyboard_score_cache.h"
 
 namespace keyboard {
 namespace decoder {

@@ -6,6 +6,7 @@
 #include "base/logging.h"
 #include "speech/decoder2/fst_search_params.pb.h"
 #include "speech/decoder2/inspector.h"
+#include "speech/decoder2/search_error.h"
 
 namespace speech_decoder {
 namespace {
@@ -329,18 +330,13 @@ void BasicSearchSpace::ReportStates(Inspector* inspector) const {
       inspector->InspectStateHyp(state.held.cost + offset_, state.held.trace);
     }
     for (const ArcHyp& hyp : absl::MakeSpan(hyps_).subspan(state.first_hyp, state.num_hyps)) {
-      const fst::StdArc& arc = *hyp.arc;
-      inspector->InspectArc(static_cast<int32_t>(&arc - state.arcs.data()), arc.ilabel, arc.olabel,
-                            arc.weight.Value(), arc.nextstate, false);
-      const Inspector::TokenEntry entry(hyp.stay.trace, hyp.stay.cost + offset_);
-      inspector->InspectTokens(&entry, 1);
-      if (inspector->WantsTokenCosts()) inspector->InspectToken(entry.second, entry.first);
+      inspector->InspectArc(*hyp.arc);
+      inspector->InspectToken(hyp.stay.cost + offset_, hyp.stay.trace);
     }
     if (!inspector->WantsEpsilonArcs()) continue;
     for (const fst::StdArc& arc : state.arcs) {
       if (arc.ilabel == 0) {
-        inspector->InspectEpsilonArc(static_cast<int32_t>(&arc - state.arcs.data()), arc.ilabel,
-                                     arc.olabel, arc.weight.Value(), arc.nextstate);
+        inspector->InspectEpsilonArc(arc);
       } else if (ilabel_sorted_) {
         break;
       }

@@ -8,11 +8,11 @@
 
 #include "absl/types/span.h"
 #include "speech/decoder/common/score_histogram.h"
-#include "speech/decoder2/contrib/keyboard/keyboard_score_cache.h"
 #include "speech/decoder2/costs.h"
-#include "speech/decoder2/fst_decoder_graph_base.h"
+#include "speech/decoder2/decoder_graph.h"
 #include "speech/decoder2/fst_search_options.h"
 #include "speech/decoder2/internal/beam_throttle.h"
+#include "speech/decoder2/keyboard_score_cache.h"
 #include "speech/decoder2/search_space.h"
 
 namespace speech_decoder {
@@ -57,7 +57,7 @@ struct ActiveState {
 class BasicSearchSpace : public SearchSpaceBase {
  public:
   // `graph` must outlive the space.
-  explicit BasicSearchSpace(StdDecoderGraph* graph) : graph_(graph) {}
+  explicit BasicSearchSpace(DecoderGraph* graph) : graph_(graph) {}
 
   util::Status Initialize(const FstSearchParams& params, const SearchSpaceInputs& inputs) override;
   void Reset() override;
@@ -96,7 +96,7 @@ class BasicSearchSpace : public SearchSpaceBase {
     states_[position] = state;
   }
 
-  StdDecoderGraph* const graph_;
+  DecoderGraph* const graph_;
   SearchSpaceInputs inputs_;
 
   // Parameters.

@@ -6,7 +6,7 @@
 #include "absl/strings/str_cat.h"
 #include "base/strings.h"
 #include "speech/decoder2/rescoring/rescoring_lm_params.pb.h"
-#include "speech/decoder2/search_space.h"
+#include "speech/decoder2/search_error.h"
 
 namespace speech_decoder {
 namespace {

@@ -5,7 +5,7 @@
 
 #include <cstdint>
 
-#include "speech/decoder2/contrib/keyboard/keyboard_score_cache.h"
+#include "speech/decoder2/keyboard_score_cache.h"
 
 namespace speech_decoder {
 namespace keyboard {

@@ -12,12 +12,12 @@
 #include "speech/decoder2/contrib/keyboard/composite_lm.h"
 #include "speech/decoder2/contrib/keyboard/keyboard_decoder_graph.h"
 #include "speech/decoder2/contrib/keyboard/keyboard_fst_decoder_params.pb.h"
-#include "speech/decoder2/contrib/keyboard/keyboard_score_cache.h"
 #include "speech/decoder2/contrib/keyboard/next_key_predictor.h"
 #include "speech/decoder2/contrib/keyboard/rescoring_model.h"
 #include "speech/decoder2/contrib/keyboard/word_completion_interface.h"
 #include "speech/decoder2/frame_stats_inspector.h"
 #include "speech/decoder2/fst_search.h"
+#include "speech/decoder2/keyboard_score_cache.h"
 #include "speech/portable/fst/ngram_fst_state.h"
 
 namespace speech_decoder {

@@ -48,11 +48,6 @@ std::unique_ptr<fst::MatcherBase<fst::StdArc>> LexiconMatcher(const StdFst& lexi
 
 }  // namespace
 
-std::unique_ptr<SearchSpaceBase> KeyboardDecoderGraph::CreateSearchSpace(
-    bool /*float_scores*/, bool /*expand_graph*/, bool /*prospective_pruning*/) {
-  return std::make_unique<KeyboardSearchSpace>(this);
-}
-
 struct ComposedKeyboardDecoderGraph::Composed {
   Composed(std::shared_ptr<ComposedFst::Impl> impl, fst::CompositeLmFstMatcher* matcher)
       : fst(std::move(impl)),
@@ -68,7 +63,6 @@ struct ComposedKeyboardDecoderGraph::Composed {
 
 ComposedKeyboardDecoderGraph::ComposedKeyboardDecoderGraph(const StdFst& lexicon,
                                                            const fst::CompositeLmFst& lm,
-                                                           int32_t /*cache_limit*/,
                                                            int32_t state_table_init_size,
                                                            const MatcherFactory& matcher_factory)
     : lexicon_(lexicon.Copy(true)) {
@@ -93,6 +87,10 @@ ComposedKeyboardDecoderGraph::ComposedKeyboardDecoderGraph(const StdFst& lexicon
 }
 
 ComposedKeyboardDecoderGraph::~ComposedKeyboardDecoderGraph() = default;
+
+std::unique_ptr<SearchSpaceBase> ComposedKeyboardDecoderGraph::CreateSearchSpace() {
+  return std::make_unique<KeyboardSearchSpace>(this);
+}
 
 bool ComposedKeyboardDecoderGraph::InputLabelSorted() const {
   return composed_->fst.Properties(fst::kILabelSorted, false) != 0;

@@ -7,18 +7,10 @@
 
 #include "speech/decoder2/contrib/keyboard/composite_lm.h"
 #include "speech/decoder2/contrib/keyboard/matcher_factory.h"
-#include "speech/decoder2/fst_decoder_graph_base.h"
+#include "speech/decoder2/decoder_graph.h"
 
 namespace speech_decoder {
 namespace keyboard {
-
-// A decoder graph that is searched for typed keys.
-class KeyboardDecoderGraph : public StdDecoderGraph {
- public:
-  // All three arguments say what a KeyboardSearchSpace does anyway.
-  std::unique_ptr<SearchSpaceBase> CreateSearchSpace(bool float_scores, bool expand_graph,
-                                                     bool prospective_pruning) override;
-};
 
 // The lexicon composed with the language model, state by state as the search reaches them: keys in,
 // words out. A state stands for a state of each and for what lookahead has already made of the
@@ -26,12 +18,12 @@ class KeyboardDecoderGraph : public StdDecoderGraph {
 //
 // States stay cached between searches, in memory that GarbageCollect bounds. One decoder uses the
 // graph, on one thread.
-class ComposedKeyboardDecoderGraph : public KeyboardDecoderGraph {
+class ComposedKeyboardDecoderGraph : public DecoderGraph {
  public:
   // `lexicon` must be a lookahead FST. The language model's additional components must outlive the
-  // graph. `cache_limit` has no effect.
+  // graph.
   ComposedKeyboardDecoderGraph(const fst::Fst<fst::StdArc>& lexicon, const fst::CompositeLmFst& lm,
-                               int32_t cache_limit, int32_t state_table_init_size,
+                               int32_t state_table_init_size,
                                const MatcherFactory& matcher_factory);
   ~ComposedKeyboardDecoderGraph() override;
 
@@ -39,6 +31,7 @@ class ComposedKeyboardDecoderGraph : public KeyboardDecoderGraph {
   // called then.
   bool IsValid() const { return composed_ != nullptr; }
 
+  std::unique_ptr<SearchSpaceBase> CreateSearchSpace() override;
   bool InputLabelSorted() const override;
   int32_t Start() const override { return start_; }
   bool IsFinal(int32_t state) const override;

@@ -93,7 +93,7 @@ TEST(KeyboardDecoderGraphTest, EqualsTheLibrarysComposition) {
     additional.resize(num_extra);
     const fst::CompositeLmFst lm(*model.lm, additional);
     for (int period : {5, 20}) {
-      ComposedKeyboardDecoderGraph graph(*model.lexicon, lm, 0, 100,
+      ComposedKeyboardDecoderGraph graph(*model.lexicon, lm, 100,
                                          MatcherFactory(Sums(*model.lm, period, period)));
       ASSERT_TRUE(graph.IsValid());
       for (const auto& [word, count] : fixtures::SmallWordCounts()) {
@@ -124,7 +124,7 @@ TEST(KeyboardDecoderGraphTest, AdditionalModelsLoseNoWords) {
     }
     const auto model = fixtures::BuildKeyboardModel(words, pairs);
     const fst::CompositeLmFst lm(*model.lm, {&extra, &extra});
-    ComposedKeyboardDecoderGraph graph(*model.lexicon, lm, 0, 100,
+    ComposedKeyboardDecoderGraph graph(*model.lexicon, lm, 100,
                                        MatcherFactory(Sums(*model.lm, 10, 10)));
     for (const auto& [word, count] : words) {
       EXPECT_NEAR(CostInGraph(graph, {word}), std::log(18), 0.005) << word;
@@ -136,7 +136,7 @@ TEST(KeyboardDecoderGraphTest, StartsInTheStateOfTheContext) {
   const auto model =
       fixtures::BuildKeyboardModel(fixtures::SmallWordCounts(), fixtures::SmallPairCounts());
   const fst::CompositeLmFst lm(*model.lm, {});
-  ComposedKeyboardDecoderGraph graph(*model.lexicon, lm, 0, 100,
+  ComposedKeyboardDecoderGraph graph(*model.lexicon, lm, 100,
                                      MatcherFactory(Sums(*model.lm, 20, 10)));
   const int32_t start = graph.Start();
   EXPECT_NEAR(CostInGraph(graph, {"good"}), 0.992, 0.005);
@@ -169,7 +169,7 @@ TEST(KeyboardDecoderGraphTest, RefusesUnfitModels) {
   const auto sums = Sums(*model.lm, 20, 10);
   const auto valid = [&](const fst::Fst<StdArc>& lexicon, const fst::CompositeLmFst& lm,
                          std::shared_ptr<fst::FastLogAccumulatorData> sums) {
-    return ComposedKeyboardDecoderGraph(lexicon, lm, 0, 0, MatcherFactory(sums)).IsValid();
+    return ComposedKeyboardDecoderGraph(lexicon, lm, 0, MatcherFactory(sums)).IsValid();
   };
   EXPECT_TRUE(valid(*model.lexicon, lm, sums));
   EXPECT_TRUE(valid(*model.lexicon, lm, nullptr));  // sums its own way

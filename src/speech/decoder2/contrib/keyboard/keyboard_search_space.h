@@ -4,8 +4,8 @@
 #include <cstdint>
 #include <vector>
 
-#include "speech/decoder2/contrib/keyboard/keyboard_score_cache.h"
 #include "speech/decoder2/internal/basic_search_space.h"
+#include "speech/decoder2/keyboard_score_cache.h"
 
 namespace speech_decoder {
 namespace keyboard {

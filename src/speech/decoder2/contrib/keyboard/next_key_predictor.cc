@@ -1,7 +1,7 @@
 #include "speech/decoder2/contrib/keyboard/next_key_predictor.h"
 
 #include "base/logging.h"
-#include "speech/decoder2/contrib/keyboard/keyboard_score_cache.h"
+#include "speech/decoder2/keyboard_score_cache.h"
 
 namespace speech_decoder {
 namespace keyboard {

@@ -1,5 +1,5 @@
-#ifndef SPEECH_DECODER2_FST_DECODER_GRAPH_BASE_H_
-#define SPEECH_DECODER2_FST_DECODER_GRAPH_BASE_H_
+#ifndef SPEECH_DECODER2_DECODER_GRAPH_H_
+#define SPEECH_DECODER2_DECODER_GRAPH_H_
 
 #include <fst/fst.h>
 
@@ -11,16 +11,11 @@ namespace speech_decoder {
 class SearchSpaceBase;
 
 // The graph that a search runs over, and the maker of the search space that fits it.
-template <typename F>
-class FstDecoderGraphBase {
+class DecoderGraph {
  public:
-  using FST = F;
-  using Arc = typename F::Arc;
+  virtual ~DecoderGraph() = default;
 
-  virtual ~FstDecoderGraphBase() = default;
-
-  virtual std::unique_ptr<SearchSpaceBase> CreateSearchSpace(bool float_scores, bool expand_graph,
-                                                             bool prospective_pruning) = 0;
+  virtual std::unique_ptr<SearchSpaceBase> CreateSearchSpace() = 0;
   virtual bool InputLabelSorted() const = 0;
   virtual int32_t Start() const = 0;
   virtual bool IsFinal(int32_t state) const = 0;
@@ -29,11 +24,9 @@ class FstDecoderGraphBase {
 
   // The FST whose arcs the search walks. Its arc iterators give plain arrays, which must stay where
   // they are until the search is reset.
-  virtual const F& fst() const = 0;
+  virtual const fst::Fst<fst::StdArc>& fst() const = 0;
 };
-
-using StdDecoderGraph = FstDecoderGraphBase<fst::Fst<fst::StdArc>>;
 
 }  // namespace speech_decoder
 
-#endif  // SPEECH_DECODER2_FST_DECODER_GRAPH_BASE_H_
+#endif  // SPEECH_DECODER2_DECODER_GRAPH_H_

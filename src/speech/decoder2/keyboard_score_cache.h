@@ -1,5 +1,5 @@
-#ifndef SPEECH_DECODER2_CONTRIB_KEYBOARD_KEYBOARD_SCORE_CACHE_H_
-#define SPEECH_DECODER2_CONTRIB_KEYBOARD_KEYBOARD_SCORE_CACHE_H_
+#ifndef SPEECH_DECODER2_KEYBOARD_SCORE_CACHE_H_
+#define SPEECH_DECODER2_KEYBOARD_SCORE_CACHE_H_
 
 #include <cstdint>
 #include <vector>
@@ -71,4 +71,4 @@ class KeyboardScoreCache : public speech::ScoreCacheInterface {
 }  // namespace keyboard
 }  // namespace speech_decoder
 
-#endif  // SPEECH_DECODER2_CONTRIB_KEYBOARD_KEYBOARD_SCORE_CACHE_H_
+#endif  // SPEECH_DECODER2_KEYBOARD_SCORE_CACHE_H_
