@@ -167,6 +167,79 @@ void UpdateLegacyParams(FstModelParams* params) {
 
 int32_t BisePrefixLength(const FstModelParams& params) { return params.bise_begin_prefix().size(); }
 
+// How each kind of section is read. The table of syllables and the segment symbols need what was
+// read before them.
+struct SectionReader {
+  std::istream& stream;
+  const std::string& path;
+  const FstModelParams& params;
+  const std::unique_ptr<const ::fst::SymbolTable>& lm_symbols;
+
+  void Read(Section, std::unique_ptr<const FstModel::StdFst>* fst) const {
+    *fst = ReadFst(stream, path);
+  }
+  void Read(Section section, std::unique_ptr<const ::fst::SymbolTable>* symbols) const {
+    if (section == kLmSymbols) {
+      *symbols = CompactSymbolTable::Read(stream, path);
+    } else {
+      *symbols = speech::ReadBinarySymbols(stream, path);
+    }
+  }
+  void Read(Section, std::unique_ptr<const spatial_model::NeuralSpatialModelSerializer>* m) const {
+    *m = spatial_model::NeuralSpatialModelSerializer::Read(stream, path);
+  }
+  void Read(Section, std::unique_ptr<const WordFilter>* filter) const {
+    *filter = WordFilter::Read(stream, /*memory_map=*/true, path);
+  }
+  void Read(Section,
+            std::unique_ptr<const ::keyboard::lm::NeuralCharPredModelSerializer>* model) const {
+    *model = ::keyboard::lm::NeuralCharPredModelSerializer::Read(stream, path);
+  }
+  void Read(Section, std::unique_ptr<const FstModel::PrefixSearchTable>* table) const {
+    *table = FstModel::PrefixSearchTable::Read(stream);
+  }
+  void Read(Section, std::unique_ptr<const WeightDiscounter>* discounter) const {
+    *discounter = ReadWeightDiscounter(stream, path);
+  }
+  void Read(Section, std::unique_ptr<const SyllableTable>* table) const {
+    const int64_t offset = stream.tellg();
+    *table = SyllableTable::Read(stream, path, /*map=*/true, params.build_syllable_reverse_lookup(),
+                                 lm_symbols.get());
+    if (*table == nullptr) LogUnreadable(path, offset);
+  }
+  void Read(Section, std::unique_ptr<const BiseSymbols>* symbols) const {
+    if (lm_symbols == nullptr) return;
+    *symbols = BiseSymbols::Read(lm_symbols.get(), BisePrefixLength(params), stream, path);
+  }
+  void Read(Section, std::unique_ptr<const neural::BasicNeuralModelSerializer>* model) const {
+    *model = neural::BasicNeuralModelSerializer::Read(stream);
+  }
+};
+
+// How each kind is written.
+struct SectionWriter {
+  std::ostream& stream;
+  const std::string& path;
+
+  bool Write(Section, const FstModel::StdFst& fst) const {
+    return fst.Write(stream, WriteOptions(path));
+  }
+  bool Write(Section section, const ::fst::SymbolTable& symbols) const {
+    return section == kLmSymbols ? CompactSymbolTable(symbols).Write(stream)
+                                 : symbols.Write(stream);
+  }
+  bool Write(Section, const FstModel::PrefixSearchTable& table) const {
+    return ::keyboard::lm::emoji::Write(table, stream);
+  }
+  bool Write(Section, const WeightDiscounter& discounter) const {
+    return discounter.Write(stream, WriteOptions(path));
+  }
+  template <typename Part>
+  bool Write(Section, const Part& part) const {
+    return part.Write(stream);
+  }
+};
+
 std::unique_ptr<const BiseSymbols> MakeMissingBiseSymbols(const ::fst::SymbolTable* lm_symbols,
                                                           const FstModelParams& params) {
   if (params.lm_type() != BISE_LM || lm_symbols == nullptr ||
@@ -395,86 +468,39 @@ std::unique_ptr<FstModel> FstModel::LoadFromFile(const std::string& path,
   return model;
 }
 
+// The sections behind the messages, in the order of the file, until one is answered with false.
+template <typename Model, typename Visitor>
+bool FstModel::VisitSections(Model* model, const Visitor& visit) {
+  return visit(kLexiconFst, &model->lexicon_fst_) && visit(kLmFst, &model->lm_fst_) &&
+         visit(kLiteralsFst, &model->literals_fst_) &&
+         visit(kResultTransformFst, &model->result_transform_fst_) &&
+         visit(kKeySymbols, &model->key_symbols_) && visit(kLmSymbols, &model->lm_symbols_) &&
+         visit(kNeuralSpatialModel, &model->neural_spatial_model_) &&
+         visit(kWordFilter, &model->word_filter_) &&
+         visit(kNeuralCharPredictionModel, &model->neural_char_prediction_model_) &&
+         visit(kEmojiTable, &model->emoji_prefix_search_table_) &&
+         visit(kWeightDiscounter, &model->weight_discounter_) &&
+         visit(kSyllableTable, &model->syllable_table_) &&
+         visit(kBiseSymbols, &model->bise_symbols_) &&
+         visit(kNeuralCharLm, &model->neural_char_lm_) &&
+         visit(kSupplementalLmFst, &model->supplemental_lm_fst_);
+}
+
 bool FstModel::ReadSections(uint64_t flags, std::istream& stream, const std::string& path) {
-  // True for a section that the file does not have.
-  const auto read = [&](Section section, auto* member, const auto& read_section) {
-    if ((flags & section) == 0) return true;
-    *member = read_section(stream, path);
-    return *member != nullptr;
-  };
   if ((flags & kParams) != 0) {
     if (!ReadMessage(stream, &params_)) return false;
     ParamsLoaded();
   }
   if ((flags & kPredictions) != 0 && !ReadMessage(stream, &precomputed_predictions_)) return false;
-  if (!read(kLexiconFst, &lexicon_fst_, ReadFst) || !read(kLmFst, &lm_fst_, ReadFst) ||
-      !read(kLiteralsFst, &literals_fst_, ReadFst) ||
-      !read(kResultTransformFst, &result_transform_fst_, ReadFst) ||
-      !read(kKeySymbols, &key_symbols_, speech::ReadBinarySymbols)) {
-    return false;
-  }
-  const auto read_symbols = [](std::istream& in, const std::string& source) {
-    return CompactSymbolTable::Read(in, source);
+  const SectionReader reader = {stream, path, params_, lm_symbols_};
+  const auto read = [&](Section section, auto* part) {
+    if ((flags & section) == 0) return true;
+    reader.Read(section, part);
+    return *part != nullptr;
   };
-  const auto read_filter = [](std::istream& in, const std::string& source) {
-    return WordFilter::Read(in, /*memory_map=*/true, source);
-  };
-  const auto read_emoji = [](std::istream& in, const std::string&) {
-    return PrefixSearchTable::Read(in);
-  };
-  const auto read_syllables = [this](std::istream& in, const std::string& source) {
-    const int64_t offset = in.tellg();
-    auto table = SyllableTable::Read(in, source, /*map=*/true,
-                                     params_.build_syllable_reverse_lookup(), lm_symbols());
-    if (table == nullptr) LogUnreadable(source, offset);
-    return table;
-  };
-  const auto read_bise = [this](std::istream& in, const std::string& source) {
-    return lm_symbols_ == nullptr
-               ? nullptr
-               : BiseSymbols::Read(lm_symbols(), BisePrefixLength(params_), in, source);
-  };
-  const auto read_neural_lm = [](std::istream& in, const std::string&) {
-    return neural::BasicNeuralModelSerializer::Read(in);
-  };
-  if (!read(kLmSymbols, &lm_symbols_, read_symbols) ||
-      !read(kNeuralSpatialModel, &neural_spatial_model_,
-            spatial_model::NeuralSpatialModelSerializer::Read) ||
-      !read(kWordFilter, &word_filter_, read_filter) ||
-      !read(kNeuralCharPredictionModel, &neural_char_prediction_model_,
-            ::keyboard::lm::NeuralCharPredModelSerializer::Read) ||
-      !read(kEmojiTable, &emoji_prefix_search_table_, read_emoji) ||
-      !read(kWeightDiscounter, &weight_discounter_, ReadWeightDiscounter) ||
-      !read(kSyllableTable, &syllable_table_, read_syllables) ||
-      !read(kBiseSymbols, &bise_symbols_, read_bise)) {
-    return false;
-  }
+  if (!VisitSections(this, read)) return false;
   if (bise_symbols_ == nullptr) bise_symbols_ = MakeMissingBiseSymbols(lm_symbols(), params_);
-  return read(kNeuralCharLm, &neural_char_lm_, read_neural_lm) &&
-         read(kSupplementalLmFst, &supplemental_lm_fst_, ReadFst);
-}
-
-uint64_t FstModel::SectionFlags() const {
-  uint64_t flags = kParams | kPredictions;
-  const auto add = [&flags](Section section, const auto& member) {
-    if (member != nullptr) flags |= section;
-  };
-  add(kLexiconFst, lexicon_fst_);
-  add(kLmFst, lm_fst_);
-  add(kLiteralsFst, literals_fst_);
-  add(kResultTransformFst, result_transform_fst_);
-  add(kKeySymbols, key_symbols_);
-  add(kLmSymbols, lm_symbols_);
-  add(kNeuralSpatialModel, neural_spatial_model_);
-  add(kWordFilter, word_filter_);
-  add(kNeuralCharPredictionModel, neural_char_prediction_model_);
-  add(kEmojiTable, emoji_prefix_search_table_);
-  add(kWeightDiscounter, weight_discounter_);
-  add(kSyllableTable, syllable_table_);
-  add(kBiseSymbols, bise_symbols_);
-  add(kNeuralCharLm, neural_char_lm_);
-  add(kSupplementalLmFst, supplemental_lm_fst_);
-  return flags;
+  return true;
 }
 
 bool FstModel::Write(const std::string& path) const {
@@ -485,31 +511,23 @@ bool FstModel::Write(const std::string& path) const {
   }
   ::fst::WriteType(stream, kMagicNumber);
   ::fst::WriteType(stream, kVersion);
-  ::fst::WriteType(stream, SectionFlags());
-  if (!WriteSections(stream, path)) return false;
+  uint64_t flags = kParams | kPredictions;
+  VisitSections(this, [&flags](Section section, const auto* part) {
+    if (*part != nullptr) flags |= section;
+    return true;
+  });
+  ::fst::WriteType(stream, flags);
+  const SectionWriter writer = {stream, path};
+  const auto write = [&writer](Section section, const auto* part) {
+    return *part == nullptr || writer.Write(section, **part);
+  };
+  if (!WriteMessage(params_, stream) || !WriteMessage(precomputed_predictions_, stream) ||
+      !VisitSections(this, write)) {
+    return false;
+  }
   ::fst::WriteType(stream, static_cast<int64_t>(stream.tellp()));
   stream.close();
   return static_cast<bool>(stream);
-}
-
-bool FstModel::WriteSections(std::ostream& stream, const std::string& path) const {
-  const auto write_fst = [&](const std::unique_ptr<const StdFst>& fst) {
-    return fst == nullptr || fst->Write(stream, WriteOptions(path));
-  };
-  const auto write = [&stream](const auto& member) {
-    return member == nullptr || member->Write(stream);
-  };
-  return WriteMessage(params_, stream) && WriteMessage(precomputed_predictions_, stream) &&
-         write_fst(lexicon_fst_) && write_fst(lm_fst_) && write_fst(literals_fst_) &&
-         write_fst(result_transform_fst_) && write(key_symbols_) &&
-         (lm_symbols_ == nullptr || CompactSymbolTable(*lm_symbols_).Write(stream)) &&
-         write(neural_spatial_model_) && write(word_filter_) &&
-         write(neural_char_prediction_model_) &&
-         (emoji_prefix_search_table_ == nullptr ||
-          ::keyboard::lm::emoji::Write(*emoji_prefix_search_table_, stream)) &&
-         (weight_discounter_ == nullptr || weight_discounter_->Write(stream, WriteOptions(path))) &&
-         write(syllable_table_) && write(bise_symbols_) && write(neural_char_lm_) &&
-         write_fst(supplemental_lm_fst_);
 }
 
 bool ReadModelParams(const std::string& path, FstModelParams* params) {

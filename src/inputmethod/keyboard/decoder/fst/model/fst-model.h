@@ -8,7 +8,6 @@
 #include <cstdint>
 #include <istream>
 #include <memory>
-#include <ostream>
 #include <string>
 #include <utility>
 #include <vector>
@@ -148,8 +147,8 @@ class FstModel {
  private:
   bool ReadFiles(const std::string& prefix);
   bool ReadSections(uint64_t flags, std::istream& stream, const std::string& path);
-  uint64_t SectionFlags() const;
-  bool WriteSections(std::ostream& stream, const std::string& path) const;
+  template <typename Model, typename Visitor>
+  static bool VisitSections(Model* model, const Visitor& visit);
   // What the model derives from its parameters and symbols.
   void ParamsLoaded();
   void FillPhrases();
