@@ -25,4 +25,5 @@ function(java_classes name folder)
     COMMAND ${CMAKE_COMMAND} -E touch ${classes}.host
     DEPENDS ${sources} ${classes}.messages VERBATIM)
   add_custom_target(${name} DEPENDS ${classes}.host)
+  set(java_class_path ${classes}:${protobuf_jar} PARENT_SCOPE)
 endfunction()

@@ -12,9 +12,19 @@
 #include <iterator>
 #include <system_error>
 
-#include "base/logging.h"
-
 namespace fixtures {
+namespace {
+
+constexpr char kSharedDirectory[] = "TEST_SHARED_DIRECTORY";
+
+// The library's own checks would need the library, which some tests load as Java does.
+void Require(bool condition, const std::string& what) {
+  if (condition) return;
+  std::fprintf(stderr, "%s: %s\n", what.c_str(), std::strerror(errno));
+  std::abort();
+}
+
+}  // namespace
 
 std::string ReadFile(const std::string& path) {
   std::ifstream stream(path, std::ios::binary);
@@ -26,12 +36,12 @@ void WriteFile(const std::string& path, std::string_view bytes) {
   std::ofstream stream(path, std::ios::binary);
   stream << bytes;
   stream.close();
-  CHECK(stream.good()) << path;
+  Require(stream.good(), path);
 }
 
 TemporaryDirectory::TemporaryDirectory()
     : path_((std::filesystem::temp_directory_path() / "keyboard-XXXXXX").string()) {
-  CHECK(mkdtemp(path_.data()) != nullptr) << path_ << ": " << std::strerror(errno);
+  Require(mkdtemp(path_.data()) != nullptr, path_);
 }
 
 TemporaryDirectory::~TemporaryDirectory() {
@@ -39,19 +49,27 @@ TemporaryDirectory::~TemporaryDirectory() {
   std::filesystem::remove_all(path_, ignored);
 }
 
+SharedDirectory::SharedDirectory() {
+  const char* const of_parent = std::getenv(kSharedDirectory);
+  path_ = of_parent != nullptr ? of_parent : own_.emplace().path();
+  setenv(kSharedDirectory, path_.c_str(), 1);
+}
+
+SharedDirectory::~SharedDirectory() { unsetenv(kSharedDirectory); }
+
 FullDisk::FullDisk(size_t bytes) {
   signal(SIGXFSZ, SIG_IGN);  // so that writing fails instead
   rlimit limit;
-  CHECK(getrlimit(RLIMIT_FSIZE, &limit) == 0);
+  Require(getrlimit(RLIMIT_FSIZE, &limit) == 0, "the limit of file sizes");
   limit.rlim_cur = bytes;
-  CHECK(setrlimit(RLIMIT_FSIZE, &limit) == 0);
+  Require(setrlimit(RLIMIT_FSIZE, &limit) == 0, "the limit of file sizes");
 }
 
 FullDisk::~FullDisk() {
   rlimit limit;
-  CHECK(getrlimit(RLIMIT_FSIZE, &limit) == 0);
+  Require(getrlimit(RLIMIT_FSIZE, &limit) == 0, "the limit of file sizes");
   limit.rlim_cur = limit.rlim_max;
-  CHECK(setrlimit(RLIMIT_FSIZE, &limit) == 0);
+  Require(setrlimit(RLIMIT_FSIZE, &limit) == 0, "the limit of file sizes");
 }
 
 }  // namespace fixtures

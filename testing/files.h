@@ -1,6 +1,7 @@
 #ifndef TESTING_FILES_H_
 #define TESTING_FILES_H_
 
+#include <optional>
 #include <string>
 #include <string_view>
 
@@ -21,6 +22,21 @@ class TemporaryDirectory {
   const std::string& path() const { return path_; }
 
  private:
+  std::string path_;
+};
+
+// A temporary directory that a test shares with the processes of its death tests. One at a time.
+class SharedDirectory {
+ public:
+  SharedDirectory();
+  ~SharedDirectory();
+  SharedDirectory(const SharedDirectory&) = delete;
+  SharedDirectory& operator=(const SharedDirectory&) = delete;
+
+  const std::string& path() const { return path_; }
+
+ private:
+  std::optional<TemporaryDirectory> own_;  // none in a child
   std::string path_;
 };
 

@@ -9,6 +9,9 @@ import java.nio.file.Files;
 import java.nio.file.Path;
 import java.util.ArrayList;
 import java.util.List;
+import java.util.function.Consumer;
+import java.util.regex.Matcher;
+import java.util.regex.Pattern;
 import keyboard.decoder.KeyboardDecoder.DecodedCandidate;
 import keyboard.decoder.LanguageModelDescriptorOuterClass.LanguageModelDescriptor.LanguageModelType;
 
@@ -63,28 +66,24 @@ final class Console {
     }
     keyboard.openField("");
     show("");
-    for (int i = 0; i < line.length(); ) {
-      char c = line.charAt(i);
-      int end = c == '[' ? line.indexOf(']', i) : c == '{' ? line.indexOf('}', i) : -1;
-      if (end > i + 1) {
-        String keys = line.substring(i + 1, end);
-        if (c == '{') {
-          keyboard.glide(keys);
-        } else if (!keyboard.pick(keys)) {
-          out.println("  there is no suggestion \"" + keys + "\"");
-        }
-        show(line.substring(i, end + 1));
-        i = end + 1;
-        continue;
-      }
-      String key = line.substring(i, line.offsetByCodePoints(i, 1));
-      if (c == '<') {
+    type(line, keyboard, this::show);
+  }
+
+  /** Tells every step of the line after it is done. */
+  static void type(String line, Keyboard keyboard, Consumer<String> done) {
+    Matcher steps = Pattern.compile("\\[(.+?)\\]|\\{(.+?)\\}|.").matcher(line);
+    while (steps.find()) {
+      String step = steps.group();
+      if (steps.group(1) != null) {
+        if (!keyboard.pick(steps.group(1))) step += " is not there";
+      } else if (steps.group(2) != null) {
+        keyboard.glide(steps.group(2));
+      } else if (step.equals("<")) {
         keyboard.backspace();
       } else {
-        keyboard.type(key);
+        keyboard.type(step);
       }
-      show(c == ' ' ? "space" : key);
-      i += key.length();
+      done.accept(step);
     }
   }
 
@@ -94,6 +93,7 @@ final class Console {
       if (texts.size() == SHOWN) break;
       texts.add(suggestion.getIsAutocorrection() ? "*" + suggestion.getText() : suggestion.getText());
     }
-    out.printf("  %-12s%-34s%s%n", key, keyboard.field(), String.join("  ", texts));
+    String name = key.equals(" ") ? "space" : key;
+    out.printf("  %-12s%-34s%s%n", name, keyboard.field(), String.join("  ", texts));
   }
 }
