@@ -98,6 +98,22 @@ bool FstPersonalizedDecoder::SetModel(const std::string& path,
   return true;
 }
 
+void FstPersonalizedDecoder::SetFstKeyboardDecoder(
+    std::unique_ptr<fst::FstKeyboardDecoderInterface> decoder,
+    const ::fst::SymbolTable& word_symbols) {
+  WriterMutexLock lock(&mutex_);
+  DropModel();
+  auto model = std::make_unique<fst::FstModel>();
+  model->set_lm_symbols(std::unique_ptr<const ::fst::SymbolTable>(word_symbols.Copy()));
+  auto lm = std::make_unique<::fst::StdVectorFst>();
+  lm->SetStart(lm->AddState());
+  model->set_lm_fst(std::move(lm));
+  model_ = std::move(model);
+  CHECK(InitWords());
+  stack_ = std::make_unique<DecodingStack>();
+  stack_->decoder = std::move(decoder);
+}
+
 bool FstPersonalizedDecoder::InitWords() {
   user_words_ = nullptr;
   words_ = ModelWords::Create(*model_);
@@ -154,7 +170,9 @@ void FstPersonalizedDecoder::ApplyAdaptationScale() {
 
 bool FstPersonalizedDecoder::TryInitializeDecoder() {
   if (stack_ != nullptr) return true;
-  if (model_ == nullptr || !layout_.has_key_width()) return false;
+  if (model_ == nullptr || model_->lexicon_fst() == nullptr || !layout_.has_key_width()) {
+    return false;
+  }
   spatial_model_ = MakeSpatialModel(*model_, layout_, experiment_params_);
   if (spatial_model_ == nullptr) {
     LOG(ERROR) << "Cannot create spatial model";
@@ -269,6 +287,7 @@ fst::FstDecoderResultInterface* FstPersonalizedDecoder::PredictNextWords(
     LOG(WARNING) << "Decoder not initialized for prediction: " << locale_;
     return nullptr;
   }
+  if (stack_->next_word_predictor == nullptr) return nullptr;
   fst::WordContextInterface* const word_context = words_->context();
   word_context->SetText(experiment_params_.commas_as_spaces()
                             ? absl::StrReplaceAll(Sv(context), {{",", " "}})

@@ -38,6 +38,10 @@ class FstPersonalizedDecoder : public PersonalizedDecoder {
                  const fst::FstModelParams* overrides) override;
   // Takes a model made elsewhere. False without one, and for one that cannot be used.
   bool SetModel(const std::string& path, std::unique_ptr<const fst::FstModel> model);
+  // Decodes with a decoder made elsewhere and the words that it knows, until the next change of
+  // layout or models.
+  void SetFstKeyboardDecoder(std::unique_ptr<fst::FstKeyboardDecoderInterface> decoder,
+                             const ::fst::SymbolTable& word_symbols);
   void SetKeyboardLayout(const KeyboardLayout& layout) override;
   void SetExperimentParams(const DecoderExperimentParams& params) override;
   void UpdateAdaptationParams(const DecoderAdaptationParams& params) override;

@@ -6,7 +6,11 @@
 #include <algorithm>
 #include <cmath>
 
+#include "absl/strings/str_cat.h"
 #include "inputmethod/keyboard/decoder/base/touch-point-range.h"
+#include "inputmethod/keyboard/decoder/fst/bikey/bikey-model.h"
+#include "inputmethod/keyboard/decoder/fst/fst-keyboard-decoder.h"
+#include "speech/decoder2/contrib/keyboard/word_completions.h"
 #include "testing/keyboard-model.h"
 #include "testing/typing.h"
 
@@ -33,14 +37,16 @@ class PersonalizedDecoderTest : public testing::Test {
   std::string ModelPath() const { return directory_.path() + "/model"; }
   std::string Path(const std::string& name) const { return directory_.path() + "/" + name; }
 
-  std::unique_ptr<PersonalizedDecoder> Load(const fst::FstModelParams* overrides = nullptr) {
-    EXPECT_TRUE(fixtures::WriteKeyboardModel(
-        fixtures::BuildKeyboardModel(fixtures::SmallWordCounts(), fixtures::SmallPairCounts(),
-                                     {/*literals=*/true, /*user_words=*/true}),
-        model_params_, ModelPath()));
+  std::unique_ptr<PersonalizedDecoder> Load() {
+    return Load(fixtures::BuildKeyboardModel(fixtures::SmallWordCounts(),
+                                             fixtures::SmallPairCounts(),
+                                             {/*literals=*/true, /*user_words=*/true}));
+  }
+  std::unique_ptr<PersonalizedDecoder> Load(const fixtures::KeyboardModel& model) {
+    EXPECT_TRUE(fixtures::WriteKeyboardModel(model, model_params_, ModelPath()));
     auto decoder = MakePersonalizedDecoder(options_);
     decoder->SetKeyboardLayout(fixtures::QwertyLayout());
-    EXPECT_TRUE(decoder->LoadModel(ModelPath(), directory_.path(), overrides));
+    EXPECT_TRUE(decoder->LoadModel(ModelPath(), directory_.path(), nullptr));
     return decoder;
   }
 
@@ -278,6 +284,75 @@ TEST_F(PersonalizedDecoderTest, FollowsAdaptation) {
   EXPECT_NE(decoder->GetLastResult(), nullptr);  // the decoder has stayed
   Best(decoder.get(), "hel");
   EXPECT_THAT(Texts(decoder->GetLastResult()), Contains("hello\u200B"));
+}
+
+// Models that spell their words, or build them of segments, know fewer labels and more words.
+TEST_F(PersonalizedDecoderTest, BuildsWordsOfPieces) {
+  const auto phrase_of = [](const fixtures::KeyboardModel& model,
+                            const std::vector<std::string>& pieces) {
+    fst::Phrase phrase;
+    for (const std::string& piece : pieces) phrase.add_label(model.Label(piece));
+    return phrase;
+  };
+  for (const fst::LmType type : {fst::CHAR_LM, fst::BISE_LM}) {
+    SCOPED_TRACE(fst::LmType_Name(type));
+    const bool spells = type == fst::CHAR_LM;
+    const fixtures::KeyboardModel model =
+        spells ? fixtures::BuildCharacterModel(fixtures::SmallWordCounts())
+               : fixtures::BuildSegmentModel(
+                     {{{"hel", "lo"}, 20}, {{"wor", "ld"}, 10}, {{"you"}, 10}, {{"good"}, 5}});
+    model_params_ = fixtures::SmallModelParams();
+    model_params_.set_lm_type(type);
+    model_params_.set_word_terminator_symbol(fixtures::kWordTerminator);
+    *model_params_.add_phrases() =
+        spells ? phrase_of(model, {"y", "o", "u", fixtures::kWordTerminator})
+               : phrase_of(model, {"S___you"});
+    const auto decoder = Load(model);
+
+    EXPECT_TRUE(Corrects(decoder.get(), "hrllo", "hello"));
+    EXPECT_THAT(NextWords(decoder.get(), "<S>"), Contains("hello"));
+    EXPECT_GT(decoder->SegmentWord("world").value_or(-1), 0);
+    EXPECT_FALSE(decoder->SegmentWord("w\xC3\xA9").has_value());
+    std::vector<std::string> names;
+    decoder->GetLanguageModelsContainingTerm("world", false, &names);
+    EXPECT_THAT(names, ElementsAre(ModelPath()));
+    EXPECT_TRUE(decoder->ContainsBadPhrase({"hello", "you"}, false, nullptr));
+    EXPECT_FALSE(decoder->ContainsBadPhrase({"hello", "world"}, false, nullptr));
+    EXPECT_TRUE(std::isinf(decoder->ScoreWithLm("", {{"world", {ModelPath()}}}).at(0).at(0)));
+
+    const std::string history =
+        OpenUserModel(decoder.get(), absl::StrCat("history", static_cast<int>(type)));
+    for (int i = 0; i < 2; ++i) {
+      decoder->IncrementTerm(history, "hoyd", "", 1, kNow);
+      EXPECT_TRUE(decoder->IsWordInVocabulary("hoyd"));
+      EXPECT_EQ(Corrects(decoder.get(), "hoyf", "hoyd"), spells);  // no room for it in the other
+      EXPECT_TRUE(decoder->RemoveTerm(history, "hoyd"));
+      EXPECT_FALSE(decoder->IsWordInVocabulary("hoyd"));
+      EXPECT_FALSE(Corrects(decoder.get(), "hoyf", "hoyd"));
+    }
+  }
+}
+
+TEST_F(PersonalizedDecoderTest, DecodesWithWhatWasMadeElsewhere) {
+  Load();
+  const auto model = fst::FstModel::LoadFromDirectory(ModelPath());
+  const KeyboardLayout layout = fixtures::QwertyLayout();
+  fst::BikeyModel spatial_model(layout, fst::BikeyModelParams(), *model->key_symbols());
+  fst::FstKeyboardDecoderParts parts;
+  parts.model = model.get();
+  parts.search_params = model->params().search_params();
+  parts.word_symbols = model->lm_symbols();
+  parts.layout = &layout;
+  parts.spatial_model = &spatial_model;
+  parts.completion_factory = speech_decoder::keyboard::MakeWordCompletionPredictor;
+  FstPersonalizedDecoder decoder(options_, nullptr);
+  decoder.SetFstKeyboardDecoder(fst::FstKeyboardDecoder::Create(std::move(parts)),
+                                *model->lm_symbols());
+  EXPECT_TRUE(Corrects(&decoder, "gello", "hello"));
+  EXPECT_TRUE(decoder.IsWordInVocabulary("hello"));
+  EXPECT_EQ(decoder.DecodeLiteral("", "hello", {}), nullptr);
+  decoder.SetKeyboardLayout(layout);
+  EXPECT_EQ(decoder.DecodeTouchData(Taps("gello"), "<S>", {}), nullptr);
 }
 
 }  // namespace
