@@ -17,10 +17,10 @@ void Require(jint code, const char* call) {
   std::abort();
 }
 
-JavaVM* StartJavaVm(std::vector<std::string> more_options) {
-  more_options.insert(more_options.end(), {"-Xcheck:jni", "-Xmx64m"});
+JavaVM* StartJavaVm(std::vector<std::string> texts) {
+  texts.push_back("-Xmx64m");
   std::vector<JavaVMOption> options;
-  for (std::string& option : more_options) options.push_back({option.data(), nullptr});
+  for (std::string& option : texts) options.push_back({option.data(), nullptr});
   JavaVMInitArgs arguments = {kVersion, static_cast<jint>(options.size()), options.data(),
                               JNI_FALSE};
   JavaVM* vm = nullptr;
@@ -32,7 +32,7 @@ JavaVM* StartJavaVm(std::vector<std::string> more_options) {
 }  // namespace
 
 JavaVM* TheJavaVm() {
-  static JavaVM* const vm = StartJavaVm({});
+  static JavaVM* const vm = StartJavaVm({"-Xcheck:jni"});
   return vm;
 }
 

@@ -21,7 +21,8 @@ constexpr char kPackage[] = "com/talvex/android/keyboard/client/quorble5/";
 
 [[noreturn]] void RunJava(const std::vector<std::string>& arguments) {
   if (chdir(arguments.back().c_str()) != 0) abort();  // noise may name files
-  JNIEnv* const env = fixtures::StartJavaVmWithClasses({"-Dquorble5.library=" ENGINE_LIBRARY});
+  JNIEnv* const env =
+      fixtures::StartJavaVmWithClasses({"-Xcheck:jni", "-Dquorble5.library=" ENGINE_LIBRARY});
   fixtures::RunJavaMain(env, std::string(kPackage) + "Tests", arguments);
 }
 
