@@ -57,6 +57,7 @@ std::unique_ptr<MultiWordPredictorInterface> MakePhrases(
   parts.next_word_predictor = next_word_predictor;
   parts.word_symbols = stack.words->symbols();
   parts.use_graph_rescoring = experiments.enable_graph_rescoring();
+  parts.graph_rescoring_model = stack.phrase_lengths;
   MultiWordParams params;
   params.min_words = experiments.multi_word_min_words();
   params.max_words = experiments.multi_word_max_words();

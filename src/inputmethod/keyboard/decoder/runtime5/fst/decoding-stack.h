@@ -15,6 +15,7 @@
 #include "inputmethod/keyboard/decoder/proto/keyboard.pb.h"
 #include "inputmethod/keyboard/decoder/runtime5/fst/dynamic-oov-words.h"
 #include "inputmethod/keyboard/decoder/runtime5/fst/model-words.h"
+#include "inputmethod/keyboard/lm/neural/graph-rescoring-model-interface.h"
 #include "inputmethod/keyboard/spatial_model/spatial-model.h"
 #include "speech/decoder2/fst_search_params.pb.h"
 
@@ -38,6 +39,7 @@ struct DecodingStackParts {
   const speech_decoder::FstSearchParams* search_params = nullptr;
   const KeyboardLayout* layout = nullptr;
   fst::SpatialModel* spatial_model = nullptr;
+  ::keyboard::lm::GraphRescoringModelInterface* phrase_lengths = nullptr;  // may be null
   ModelWords* words = nullptr;
   DynamicOovWords* user_words = nullptr;
   std::vector<lm::DynamicLm*> user_models;

@@ -4,15 +4,15 @@
 #include <limits>
 #include <utility>
 
-#include "absl/strings/str_replace.h"
 #include "base/logging.h"
-#include "base/strings.h"
+#include "i18n/utf8/unicode_property.h"
 #include "inputmethod/keyboard/decoder/base/keyboard-layout.h"
 #include "inputmethod/keyboard/decoder/base/touch-point-range.h"
 #include "inputmethod/keyboard/decoder/fst/model/search-params.h"
 #include "inputmethod/keyboard/decoder/fst/result/fst-decoder-result.h"
 #include "inputmethod/keyboard/decoder/runtime5/fst/lm-scorer.h"
 #include "inputmethod/keyboard/decoder/runtime5/fst/spatial-model-factory.h"
+#include "inputmethod/keyboard/spatial_model/neural-spatial-model-serializer.h"
 #include "util/utf8/utf8.h"
 
 namespace keyboard {
@@ -131,6 +131,7 @@ void FstPersonalizedDecoder::ResetDecoders() {
 void FstPersonalizedDecoder::DropModel() {
   ResetDecoders();
   spatial_model_ = nullptr;
+  neural_models_ = {};
   user_words_ = nullptr;
   words_ = nullptr;
   model_ = nullptr;
@@ -178,11 +179,13 @@ bool FstPersonalizedDecoder::TryInitializeDecoder() {
     LOG(ERROR) << "Cannot create spatial model";
     return false;
   }
+  neural_models_ = MakeNeuralModels(*model_, experiment_params_);
   DecodingStackParts parts;
   parts.model = model_.get();
   parts.search_params = &search_params_;
   parts.layout = &layout_;
   parts.spatial_model = spatial_model_.get();
+  parts.phrase_lengths = neural_models_.phrase_lengths.get();
   parts.words = words_.get();
   parts.user_words = user_words_.get();
   parts.user_models = user_models_->GetAllLms();
@@ -289,19 +292,35 @@ fst::FstDecoderResultInterface* FstPersonalizedDecoder::PredictNextWords(
   }
   if (stack_->next_word_predictor == nullptr) return nullptr;
   fst::WordContextInterface* const word_context = words_->context();
-  word_context->SetText(experiment_params_.commas_as_spaces()
-                            ? absl::StrReplaceAll(Sv(context), {{",", " "}})
-                            : std::string(context));
+  std::string text(context);
+  if (experiment_params_.commas_as_spaces()) std::replace(text.begin(), text.end(), ',', ' ');
+  word_context->SetText(text);
   const int32_t count =
       std::max(options.num_predictions, model_->params().prediction_params().min_num_predictions());
   const bool with_phrases = experiment_params_.enable_multi_word_prediction() &&
                             stack_->multi_word_predictor != nullptr && !options.without_phrases;
-  // A neural model that predicts punctuation marks adds them here.
+  WordPredictions predictions = with_phrases
+                                    ? stack_->multi_word_predictor->Predict(word_context, count)
+                                    : stack_->next_word_predictor->Predict(word_context, count);
+  if (experiment_params_.enable_punctuation_prediction() && neural_models_.punctuation != nullptr) {
+    predictions = AddPunctuation(text, std::move(predictions));
+    if (predictions.size() > static_cast<size_t>(count)) predictions.resize(count);
+  }
   auto result = std::make_unique<fst::NextWordPredictionResult>();
-  result->SetPredictions(with_phrases ? stack_->multi_word_predictor->Predict(word_context, count)
-                                      : stack_->next_word_predictor->Predict(word_context, count));
+  result->SetPredictions(predictions);
   last_result_ = std::move(result);
   return last_result_.get();
+}
+
+WordPredictions FstPersonalizedDecoder::AddPunctuation(const std::string& context,
+                                                       WordPredictions predictions) const {
+  const size_t last = context.find_last_not_of(' ');
+  if (last == std::string::npos) return predictions;
+  const std::vector<int32_t> codepoints = CodepointsFromUtf8(context.substr(0, last + 1));
+  if (!IsAlnumCodepoint(codepoints.back())) return predictions;
+  const WordPredictions marks = neural_models_.punctuation->PredictNextCharacters(
+      context, predictions, /*max_results=*/1, experiment_params_.multi_word_min_words());
+  return ::keyboard::lm::NeuralCharPredictionModel::MergeByCost(predictions, marks);
 }
 
 fst::FstDecoderResultInterface* FstPersonalizedDecoder::GetLastResult() {
@@ -482,7 +501,11 @@ bool FstPersonalizedDecoder::GetWordFeatures(std::string_view word) {
   return words_ != nullptr && words_->HasUnknownPieces(word);
 }
 
-bool FstPersonalizedDecoder::PredictPunctuation(std::string_view) { return false; }
+bool FstPersonalizedDecoder::PredictPunctuation(std::string_view text) {
+  ReaderMutexLock lock(&mutex_);
+  return neural_models_.punctuation != nullptr &&
+         neural_models_.punctuation->HasThresholdForLastChar(text);
+}
 
 // Parameters and state for others
 
@@ -496,9 +519,14 @@ DecoderAdaptationParams FstPersonalizedDecoder::GetAdaptationParams() const {
   const fst::FstModelParams& model_params =
       model_ == nullptr ? fst::FstModelParams::default_instance() : model_->params();
   DecoderAdaptationParams params;
-  params.set_literal_start_penalty(
-      model_params.lattice_literals_start_penalty() +
-      model_params.bikey_model_params().lattice_literals_start_penalty());
+  float spatial_weight = model_params.bikey_model_params().lattice_literals_start_penalty();
+  params.set_params_version("");
+  if (model_ != nullptr && UsesNeuralSpatialModelAlone(*model_, experiment_params_)) {
+    const auto& options = model_->neural_spatial_model()->options();
+    spatial_weight = options.tap_special_cost_3();
+    params.set_params_version("NSM_" + options.name_suffix());
+  }
+  params.set_literal_start_penalty(model_params.lattice_literals_start_penalty() + spatial_weight);
   params.set_tap_completion_cost(adaptation_params_.has_tap_completion_cost()
                                      ? adaptation_params_.tap_completion_cost()
                                      : model_params.tap_completion_cost());
@@ -520,7 +548,6 @@ DecoderAdaptationParams FstPersonalizedDecoder::GetAdaptationParams() const {
       add_lm(lm.type(), lm.weight_combination_params().rescore_lm_scale(), lm.oov_cost());
     }
   }
-  params.set_params_version("");
   return params;
 }
 

@@ -16,6 +16,7 @@
 #include "inputmethod/keyboard/decoder/runtime5/fst/decoding-stack.h"
 #include "inputmethod/keyboard/decoder/runtime5/fst/dynamic-oov-words.h"
 #include "inputmethod/keyboard/decoder/runtime5/fst/model-words.h"
+#include "inputmethod/keyboard/decoder/runtime5/fst/neural-models.h"
 #include "inputmethod/keyboard/decoder/runtime5/fst/personalized-decoder.h"
 #include "inputmethod/keyboard/spatial_model/spatial-model.h"
 #include "speech/decoder2/fst_search_params.pb.h"
@@ -106,6 +107,8 @@ class FstPersonalizedDecoder : public PersonalizedDecoder {
       const TouchPointRange& range, const DecodeOptions& options);
   fst::FstDecoderResultInterface* PredictNextWords(std::string_view context,
                                                    const LiteralOptions& options);
+  // The cheapest predictions, with a mark after the context or after one of the words among them.
+  WordPredictions AddPunctuation(const std::string& context, WordPredictions predictions) const;
 
   const std::string locale_;
   const KeyboardDecoderParams decoder_params_;
@@ -123,8 +126,10 @@ class FstPersonalizedDecoder : public PersonalizedDecoder {
   speech_decoder::FstSearchParams search_params_;
   std::unique_ptr<ModelWords> words_;
   std::unique_ptr<DynamicOovWords> user_words_;
-  std::unique_ptr<fst::SpatialModel> spatial_model_;  // stays until the next one is built
-  std::unique_ptr<DecodingStack> stack_;              // null until something is decoded
+  // These stay until the next ones are built.
+  std::unique_ptr<fst::SpatialModel> spatial_model_;
+  NeuralModels neural_models_;
+  std::unique_ptr<DecodingStack> stack_;  // null until something is decoded
   std::unique_ptr<fst::FstDecoderResultInterface> last_result_;
 
   // The share of the literals' cost that the decoder bears; the spatial model bears the rest.

@@ -10,8 +10,10 @@
 #include "inputmethod/keyboard/decoder/base/touch-point-range.h"
 #include "inputmethod/keyboard/decoder/fst/bikey/bikey-model.h"
 #include "inputmethod/keyboard/decoder/fst/fst-keyboard-decoder.h"
+#include "inputmethod/keyboard/lm/neural/neural-char-pred-model.h"
 #include "speech/decoder2/contrib/keyboard/word_completions.h"
 #include "testing/keyboard-model.h"
+#include "testing/network-maker.h"
 #include "testing/typing.h"
 
 namespace keyboard {
@@ -331,6 +333,66 @@ TEST_F(PersonalizedDecoderTest, BuildsWordsOfPieces) {
       EXPECT_FALSE(Corrects(decoder.get(), "hoyf", "hoyd"));
     }
   }
+}
+
+// A single file brings three networks: for touches, for the length of phrases and for punctuation.
+TEST_F(PersonalizedDecoderTest, UsesTheNetworksOfItsModel) {
+  Load();
+  const auto model = fst::FstModel::LoadFromDirectory(ModelPath());
+  model->set_neural_spatial_model(
+      fixtures::MakeNeuralSpatialModel(*model->key_symbols(), /*has_memory=*/true));
+  fixtures::NetworkMaker lengths(/*n_inputs=*/2);
+  fixtures::NetworkMaker::Weights longer_is_better(1, 2);
+  longer_is_better(0, 1) = 1;
+  lengths.AddDense(/*activation=*/0, longer_is_better, {});
+  model->set_neural_char_lm(std::make_unique<neural::BasicNeuralModelSerializer>(lengths.Finish()));
+  fixtures::NetworkMaker marks(/*n_inputs=*/1);
+  marks.AddDense(/*activation=*/2, fixtures::NetworkMaker::Weights(2, 1), {0, 5});
+  auto letters = std::make_unique<::fst::SymbolTable>();
+  letters->AddSymbol("o");
+  auto outputs = std::make_unique<::fst::SymbolTable>();
+  for (const char* mark : {"o", "?"}) outputs->AddSymbol(mark);
+  model->set_neural_char_prediction_model(
+      std::make_unique<::keyboard::lm::NeuralCharPredModelSerializer>(
+          std::make_unique<neural::BasicNeuralSymbolModelSerializer>(
+              marks.Finish(), std::move(letters), std::move(outputs)),
+          std::vector<::keyboard::lm::CharThreshold>{{'?', 1, 1}}));
+  ASSERT_TRUE(model->Write(Path("single")));
+
+  DecoderExperimentParams& experiments = options_.experiment_params;
+  const auto load = [&] {
+    auto decoder = MakePersonalizedDecoder(options_);
+    decoder->SetKeyboardLayout(fixtures::QwertyLayout());
+    EXPECT_TRUE(decoder->LoadModel(Path("single"), directory_.path(), nullptr));
+    EXPECT_TRUE(Corrects(decoder.get(), "gello", "hello"));
+    return decoder;
+  };
+  auto decoder = load();
+  EXPECT_EQ(decoder->GetSpatialModelVersion(), "Bikey_0");
+  EXPECT_THAT(NextWords(decoder.get(), "<S> hello"), Not(Contains("?")));
+  EXPECT_FALSE(decoder->PredictPunctuation("hello?"));
+
+  experiments.set_use_neural_spatial_model(true);
+  experiments.set_enable_punctuation_prediction(true);
+  decoder = load();
+  EXPECT_EQ(decoder->GetSpatialModelVersion(), "NSM_");
+  EXPECT_EQ(decoder->GetAdaptationParams().params_version(), "NSM_");
+  EXPECT_EQ(NextWords(decoder.get(), "<S> hello").front(), "?");
+  EXPECT_EQ(NextWords(decoder.get(), "<S> hello ?").front(), NextWords(decoder.get(), "?").front());
+  EXPECT_TRUE(decoder->PredictPunctuation("hello?"));
+  EXPECT_FALSE(decoder->PredictPunctuation("hello"));
+
+  experiments.set_mix_spatial_models(true);
+  experiments.set_enable_punctuation_prediction(false);
+  experiments.set_enable_multi_word_prediction(true);
+  experiments.set_enable_graph_rescoring(true);
+  experiments.set_multi_word_min_words(1);
+  experiments.set_multi_word_max_words(2);
+  decoder = load();
+  EXPECT_TRUE(decoder->IsMixedSpatialModel());
+  EXPECT_THAT(Texts(decoder->DecodeTouchData(fixtures::Gesture("helo"), "<S>", {})),
+              Contains("hello"));
+  EXPECT_THAT(NextWords(decoder.get(), "<S>"), Contains("hello world"));
 }
 
 TEST_F(PersonalizedDecoderTest, DecodesWithWhatWasMadeElsewhere) {

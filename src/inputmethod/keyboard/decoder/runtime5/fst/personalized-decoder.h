@@ -119,7 +119,7 @@ class PersonalizedDecoder {
                                const std::vector<LmScoreRequest>& requests) = 0;
   // Whether some piece of the word is in no word of the language: it is mistyped rather than new.
   virtual bool GetWordFeatures(std::string_view word) = 0;
-  // Whether a punctuation mark is likely to follow the text.
+  // Whether the text ends with a punctuation mark that may be predicted.
   virtual bool PredictPunctuation(std::string_view text) = 0;
 
   // Those of the model, defaults without one. They stay until another model is loaded.

@@ -1,6 +1,11 @@
 #include "inputmethod/keyboard/decoder/runtime5/fst/spatial-model-factory.h"
 
+#include <utility>
+
 #include "inputmethod/keyboard/decoder/fst/bikey/bikey-model.h"
+#include "inputmethod/keyboard/decoder/fst/mixed-spatial-model.h"
+#include "inputmethod/keyboard/decoder/runtime5/fst/neural-models.h"
+#include "inputmethod/keyboard/spatial_model/neural-spatial-model.h"
 
 namespace keyboard {
 namespace decoder {
@@ -19,15 +24,34 @@ fst::BikeyModelParams BikeyParams(const fst::FstModelParams& model_params,
   return params;
 }
 
+std::unique_ptr<fst::SpatialModel> MakeNeuralSpatialModel(
+    const fst::FstModel& model, const KeyboardLayout& layout,
+    const DecoderExperimentParams& experiments) {
+  spatial_model::NeuralSpatialModel::Overrides overrides;
+  overrides.has_skip_silence_cost = experiments.override_skip_silence_cost();
+  overrides.skip_silence_cost = experiments.nsm_skip_silence_cost();
+  overrides.spatial_score_scale = experiments.nsm_spatial_score_scale();
+  auto neural = spatial_model::NeuralSpatialModel::Create(model.neural_spatial_model(), overrides);
+  if (neural != nullptr) neural->SetKeyboardLayout(layout);
+  return neural;
+}
+
 }  // namespace
 
-// A model that comes with a neural spatial model is to use it here when the experiments say so,
-// alone or mixed with this one.
 std::unique_ptr<fst::SpatialModel> MakeSpatialModel(const fst::FstModel& model,
                                                     const KeyboardLayout& layout,
                                                     const DecoderExperimentParams& experiments) {
-  return std::make_unique<fst::BikeyModel>(layout, BikeyParams(model.params(), layout, experiments),
-                                           *model.key_symbols());
+  if (UsesNeuralSpatialModelAlone(model, experiments)) {
+    return MakeNeuralSpatialModel(model, layout, experiments);
+  }
+  auto geometry = std::make_unique<fst::BikeyModel>(
+      layout, BikeyParams(model.params(), layout, experiments), *model.key_symbols());
+  if (!experiments.use_neural_spatial_model() || model.neural_spatial_model() == nullptr) {
+    return geometry;
+  }
+  auto neural = MakeNeuralSpatialModel(model, layout, experiments);
+  if (neural == nullptr) return nullptr;
+  return std::make_unique<fst::MixedSpatialModel>(std::move(geometry), std::move(neural));
 }
 
 }  // namespace decoder

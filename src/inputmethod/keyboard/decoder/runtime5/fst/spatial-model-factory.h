@@ -11,7 +11,9 @@
 namespace keyboard {
 namespace decoder {
 
-// The spatial model that the experiments choose, for one layout; null when it cannot be made.
+// The spatial model that the experiments choose, for one layout: the geometry of the keys, the
+// network that comes with the keyboard model, or the one for taps and the other for gestures. Null
+// when it cannot be made.
 std::unique_ptr<fst::SpatialModel> MakeSpatialModel(const fst::FstModel& model,
                                                     const KeyboardLayout& layout,
                                                     const DecoderExperimentParams& experiments);
