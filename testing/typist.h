@@ -83,7 +83,7 @@ class Typist {
   std::unique_ptr<keyboard::decoder::CharToWordFst> user_words_;  // null without room for them
   std::unique_ptr<keyboard::decoder::fst::WordContextInterface> context_;
   std::unique_ptr<keyboard::decoder::fst::SpatialModel> spatial_model_;
-  // Of the predictor, which must not disturb the search. The decoder has one of its own.
+  // The predictor has rescoring of its own, so that it does not disturb the search.
   std::unique_ptr<keyboard::decoder::DynamicLmRescoringModel> rescoring_;
   std::unique_ptr<keyboard::decoder::NextWordPredictorInterface> next_words_;
   std::unique_ptr<keyboard::decoder::fst::FstKeyboardDecoderInterface> decoder_;

@@ -149,7 +149,7 @@ inline bool VLogIsOn(VLogSite* site, int level, const char* file) {
 // glob that matches counts. Returns the level that held for `pattern`.
 int SetVLogLevel(std::string_view pattern, int level);
 
-// The same for a list like "decoder=2,*/fst/*=1".
+// Sets the levels of a list like "decoder=2,*/fst/*=1".
 void SetVLogLevels(const std::string& module_list);
 
 // True from the first FATAL message on.

@@ -16,7 +16,7 @@ struct CodepointRange {
   }
 };
 
-// The same, with what is added to map such a code point.
+// A row of code points with what is added to map one of them.
 struct CodepointMapping {
   int32_t first;
   int32_t last;

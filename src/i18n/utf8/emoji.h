@@ -25,7 +25,8 @@ bool IsKeycapSequence(absl::Span<const int32_t> codepoints);
 
 // The first or the second code point is an emoji.
 bool TextStartsWithEmoji(std::string_view text);
-// Also true for a lone joiner, which many scripts use in words.
+// Whether the text holds an emoji or a part of one: a lone joiner counts, which many scripts use in
+// words.
 bool ContainsEmojiPart(std::string_view text);
 // Exactly one emoji: a single one, a flag, a keycap or a joined sequence.
 bool TextIsSingleEmoji(std::string_view text);

@@ -36,7 +36,7 @@ std::string_view WordSeparatorFor(std::string_view text);
 
 // Characters
 
-// Also true for text that is nothing but white space.
+// Whether the last character that is no white space is a letter or digit; true when there is none.
 bool EndsWithAlnumIgnoringSpaces(std::string_view text);
 // The code point k places before the last one, or 0.
 int32_t NthCodepointFromEnd(std::string_view text, int k);

@@ -26,7 +26,7 @@ class UnicodeProperty {
   // The number of bytes before the first member.
   size_t SpanNot(std::string_view text) const;
 
-  // The same as places in a text.
+  // Spans of members, or of others, as places in a text.
   UnicodeText::const_iterator Span(UnicodeText::const_iterator begin,
                                    UnicodeText::const_iterator end) const;
   UnicodeText::const_iterator SpanNot(UnicodeText::const_iterator begin,

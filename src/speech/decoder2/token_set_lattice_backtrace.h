@@ -81,8 +81,8 @@ class TokenSetLatticeBacktrace : public Backtrace {
   WordLatticeConstruction construction_{/*use_input_labels=*/true};
 };
 
-// The same with every word weighed once more by a language model, whose states tell histories
-// apart. A history ends at a word that the model does not know.
+// Keeps token sets in which a language model has weighed every word once more; its states tell
+// histories apart. A history ends at a word that the model does not know.
 class RescoredTokenSetLatticeBacktrace final : public TokenSetLatticeBacktrace {
  public:
   // `rescoring` must outlive the backtrace.

@@ -38,7 +38,7 @@ int SelectUntil(util::Clock* clock, absl::Time deadline, absl::Span<const Case> 
     }
     if (!picked()) selector.picked = none;
   }
-  // Also waits until whoever performed a case has let go of the selector.
+  // Waits until whoever performed a case has let go of the selector.
   if (may_wait) {
     for (auto waiter = waiters.begin(); waiter != tried; ++waiter) {
       waiter->operation->channel->CancelWait(&*waiter);

@@ -22,8 +22,8 @@ struct Case {
 // that are ready, chance decides.
 int Select(absl::Span<const Case> cases);
 
-// The same until a deadline, after which it returns -1. The infinite past performs only what is
-// ready now. Without a clock the real one counts.
+// Waits for one of the cases until a deadline, after which it returns -1. The infinite past
+// performs only what is ready now. Without a clock the real one counts.
 int SelectUntil(util::Clock* clock, absl::Time deadline, absl::Span<const Case> cases);
 
 }  // namespace thread

@@ -67,7 +67,7 @@ class Engine : public CRC {
     }
   }
 
-  // Of a value of `degree_` bits.
+  // Rotates a value of `degree_` bits.
   T RotatedRight(T value, int bits) const {
     return (value << (degree_ - bits) | value >> bits) & mask_;
   }

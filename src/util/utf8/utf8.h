@@ -22,7 +22,8 @@ constexpr int32_t kReplacementCodepoint = 0xFFFD;
 // read as they are.
 int DecodeUtf8Checked(std::string_view text, int32_t* codepoint);
 
-// The same for text that is known to be whole or ends with a NUL; never returns 0.
+// Reads the first character of a text that is known to be whole or ends with a NUL, and returns its
+// length in bytes, which is never 0.
 int DecodeUtf8CharNoLimit(const char* text, int32_t* codepoint);
 inline int DecodeUtf8Char(const char* text, int32_t* codepoint) {
   return DecodeUtf8CharNoLimit(text, codepoint);

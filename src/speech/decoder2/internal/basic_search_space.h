@@ -47,9 +47,21 @@ struct ActiveState {
   Token held;   // was here before and stayed without a key
 };
 
-// A token-passing beam search, frame by frame: tokens at graph states enter the keys of the arcs,
-// last on them or finish them, and pass on to the next states and through the arcs without a key.
-// What a key costs and which keys may be passed over is left to the derived class.
+// A token-passing beam search.
+//
+// The graph holds every text that could have been typed: an arc is a key, some arcs put out a word.
+// A token is one guess at what was meant so far; it stands at a state of the graph and knows its
+// cost and its history. Input comes in frames, and each frame is one round:
+//   1. Tokens much dearer than the best one are dropped: the beam.
+//   2. From every state that is left, a copy of the token enters the key of each arc and pays what
+//      that key costs in this frame. On a key it may stay for further frames, or finish it.
+//   3. Finished keys lead to the next states. Where two tokens meet, only the cheaper one goes on.
+//   4. Arcs without a key (the end of a word, a key left out) are passed at once, the cheapest
+//   token
+//      first, so that each state is settled when its turn comes.
+// After the last frame the cheapest token at a final state tells the best text, and the histories
+// kept beside it the others. What a key costs and which keys may be passed over is left to the
+// derived class.
 //
 // The active states stand in one array and their arc hypotheses in another, in the same order.
 // Costs are relative: the best hypothesis of the frame before counts as 0 and `offset_` holds the

@@ -57,7 +57,7 @@ class WordLatticeSearch {
   // Marks the states on paths that cost less than `limit` and returns them.
   const std::vector<WordLatticeState*>& FindStates(float limit);
 
-  // Of the best path through an arc of a marked state.
+  // The cost of the best path through an arc of a marked state.
   static float PathCost(const WordLatticeArc& arc, const WordLatticeState& dest) {
     return arc.source->costs.total + arc.costs.total + dest.to_end;
   }
@@ -77,8 +77,20 @@ class WordLatticeSearch {
   std::vector<WordLatticeState*> found_;
 };
 
-// A lattice that grows while the search runs. A pruning keeps what the live histories need. Belongs
-// to one backtrace.
+// A lattice of words that grows while the search runs.
+//
+// The search itself keeps one token where several meet, but the user wants to see more than the
+// best text. So each word that a token finishes becomes a state here, with an arc back to the word
+// before it, and where tokens meet the state gets an arc for each of them: whatever lies behind is
+// shared. Every path from a last word back to the start is one possible text, and thousands of
+// texts take a few hundred states.
+//
+// Most of them lead nowhere soon. A pruning starts from the histories that are still alive, walks
+// back along the cheapest paths first, and drops what it does not reach and every way that costs
+// more than the beam beyond the best one. At the end `WordLatticeGenerator` turns what is left
+// around, into an FST from the start to the last words.
+//
+// Belongs to one backtrace.
 class WordLatticeConstruction {
  public:
   explicit WordLatticeConstruction(bool use_input_labels) : use_input_labels_(use_input_labels) {}

@@ -36,8 +36,8 @@ class NgramFstState {
 
   // One step of the walk; its weights are added to `cost`.
   int32_t NextState(int32_t label, int32_t state, float* cost = nullptr);
-  // The same, but false when the model does not know the word. `state` and `cost` tell how far it
-  // backed off then.
+  // Steps on by a word in place. False when the model does not know it: `state` and `cost` then
+  // tell how far it backed off.
   bool Advance(int32_t label, int32_t* state, float* cost = nullptr);
 
   // Require a valid object. The arc is null when the state has none, and lasts until the next call.

@@ -20,7 +20,7 @@ struct TouchFeaturePoint {
   float path_length;    // up to this point
 
   int32_t nearest_code = 0;
-  // Of gestures only. The curvature is the change of direction.
+  // Gestures alone have these. The curvature is the change of direction.
   float direction = 0;
   float curvature = 0;
   float duration = 0;  // between the neighbours of the point

@@ -29,13 +29,13 @@ class KeyPairLabels {
   constexpr int32_t Label(int32_t previous, int32_t key) const {
     return kNumSpecialLabels + previous + num_keys_ * key;
   }
-  // Of labels from `kFirstKeyLabel` on.
+  // The two keys of a label from `kFirstKeyLabel` on.
   constexpr int32_t Key(int32_t label) const { return (label - kNumSpecialLabels) / num_keys_; }
   constexpr int32_t PreviousKey(int32_t label) const {
     return (label - kNumSpecialLabels) % num_keys_;
   }
 
-  // Of tables over all labels, with some room behind the last one.
+  // The size of tables over all labels, with some room behind the last one.
   constexpr int32_t TableSize() const { return num_keys_ * num_keys_ + 2 * kNumSpecialLabels; }
 
  private:

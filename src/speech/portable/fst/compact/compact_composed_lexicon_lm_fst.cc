@@ -104,7 +104,7 @@ bool CompactComposedLexiconLmFstImpl::Builder::Build() {
   return true;
 }
 
-// Also checks the labels.
+// Finds the smallest and the largest weight. False when the labels are not as they should be.
 bool CompactComposedLexiconLmFstImpl::Builder::FindWeightRange() {
   const auto note_weight = [this](StdArc::Weight weight) {
     if (!std::isfinite(weight.Value())) return;
@@ -396,7 +396,7 @@ fst::StdArc::Weight CompactComposedLexiconLmFstImpl::Final(StateId s) const {
   return final_bits_.Get(s) ? DecodeWeight(final_weights_[final_bits_.Rank1(s)]) : Weight::Zero();
 }
 
-// Of a final state.
+// Where a final state backs off to.
 fst::StdArc::StateId CompactComposedLexiconLmFstImpl::BackoffState(StateId s) const {
   StateId backoff;
   std::memcpy(&backoff, backoff_states_ + 4 * final_bits_.Rank1(s), sizeof backoff);

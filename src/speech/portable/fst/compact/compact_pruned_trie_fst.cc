@@ -61,7 +61,7 @@ class CompactPrunedTrieFstImpl::Builder {
   std::vector<uint64_t> labels_, weights_, terminal_weights_;
 };
 
-// Also finds the loop state.
+// Whether the FST has the shape of a pruned trie; finds its loop state on the way.
 bool CompactPrunedTrieFstImpl::Builder::HasStructure() {
   if (fst_.Start() != 0 || fst::CountStates(fst_) <= kFinalState ||
       fst_.NumArcs(kFinalState) != 0 || fst_.Final(kFinalState) != StdArc::Weight::One()) {

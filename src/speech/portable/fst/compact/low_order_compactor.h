@@ -107,7 +107,7 @@ using LowOrder2122Compactor = LowOrderCompactor<uint16_t, uint8_t, uint16_t>;
 using LowOrder2224Compactor = LowOrderCompactor<uint16_t, uint16_t, uint32_t>;
 using LowOrder4424Compactor = LowOrderCompactor<uint32_t, uint32_t, uint32_t>;
 
-// As files hold them.
+// Files hold elements of these sizes.
 static_assert(sizeof(LowOrder2122Compactor::Element) == 8);
 static_assert(sizeof(LowOrder2224Compactor::Element) == 12);
 static_assert(sizeof(LowOrder4424Compactor::Element) == 16);

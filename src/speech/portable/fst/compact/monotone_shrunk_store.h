@@ -26,7 +26,7 @@ class ShrunkDataAndReader {
   // The owner knows the number of values. Past the end: 0, or a value that means nothing.
   uint64_t Get(uint64_t i) const { return i < capacity_ ? reader_.GetMonotone(i) : 0; }
 
-  // The same with a reader of the caller's own, which is quicker at reading in order.
+  // Values can be read through a reader of the caller's own, which is quicker in order.
   void Bind(std::unique_ptr<ShrunkArray::Reader>* reader) const {
     ShrunkArrayLazyRead(reader, region_->data(), header_);
   }

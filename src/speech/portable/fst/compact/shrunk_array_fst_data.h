@@ -71,7 +71,7 @@ class ShrunkArrayFstData {
     return MakeElement([&](Column column) { return columns_[column].Get(i); });
   }
 
-  // The same through the readers of one iterator.
+  // An iterator reads states and elements through readers of its own.
   void Bind(Readers* readers) const {
     for (int i = 0; i < kNumColumns; ++i) columns_[i].Bind(&(*readers)[i]);
   }

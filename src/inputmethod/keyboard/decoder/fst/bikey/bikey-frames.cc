@@ -1,4 +1,18 @@
 // How BikeyModel turns touches into frames.
+//
+// The search wants frames: rows that say what each label costs now. A label is a key after another
+// key, since it matters where the finger comes from.
+//   - A tap makes one frame, in which the key entered before it is finished, and the way from one
+//   tap
+//     to the next makes another, in which the next key is entered. That is where the distance
+//     between touch and key is charged, and where two keys can be taken for each other's place.
+//   - A blank makes two frames without keys: the word before it ends in the first, the word after
+//   it
+//     begins behind the second.
+//   - A gesture makes a frame for each of its samples. The finger is on a key or on its way between
+//     two; corners and pauses speak for the key below them. Only the first and the last sample have
+//     to be keys.
+// All frames of a stroke stay, so that the search can go on when more touches come.
 
 #include <algorithm>
 #include <utility>
@@ -18,7 +32,7 @@ using speech_decoder::keyboard::kImpossible;
 constexpr int32_t kSpace = ' ';
 constexpr int32_t kWildcard = '*';
 
-// Also for sums that are no number.
+// Bounds a cost; a sum that is no number counts as impossible.
 float CapCost(float cost) { return cost < kImpossible ? cost : kImpossible; }
 
 // Two strokes of taps are words of their own, unless a space stands between them anyway.

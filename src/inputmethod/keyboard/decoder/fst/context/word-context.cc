@@ -190,7 +190,7 @@ std::vector<int32_t> CharLmWordContext::CharLabels(std::string_view word) const 
   return labels;
 }
 
-// Of the characters and the boundary after them.
+// What a word costs from a state on: its characters and the boundary after them.
 float CharLmWordContext::Cost(int32_t state, const std::vector<int32_t>& labels) {
   if (labels.empty()) return kInfinity;
   float cost = 0;

@@ -64,7 +64,7 @@ class NextWordPredictor : public BaseNextWordPredictor<int32_t> {
   WorkCache<std::pair<int32_t, float>> cache_;  // labels with the costs of the language model
 };
 
-// The same for vocabularies with pieces of compound words, which it never predicts.
+// Predicts whole words from vocabularies that also hold pieces of compound words.
 class CompoundNextWordPredictor : public NextWordPredictor {
  public:
   CompoundNextWordPredictor(float dynamic_base_cost, float backoff_penalty, const StdFst* main_lm,

@@ -11,7 +11,7 @@ namespace {
 
 using speech_decoder::kNoScore;
 
-// Of a word that no model at all has a cost for.
+// The cost of a word that no model at all has one for.
 constexpr float kUnknownWordCost = 15;
 
 int32_t NumExtraScores(fst::LmType lm_type) {

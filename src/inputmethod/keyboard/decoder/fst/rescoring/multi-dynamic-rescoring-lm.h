@@ -25,7 +25,7 @@ class DynamicLm;
 class MultiDynamicRescoringLm : public speech_decoder::keyboard::KeyboardRescoringLm {
  public:
   struct Options {
-    // Of a model that may predict the first word of a sentence; smaller ones know too little.
+    // Smaller models know too little to predict the first word of a sentence.
     int32_t min_lexicon_size_at_sentence_start = 200;
     bool words_are_segments = false;  // the main model knows words only piece by piece
     bool skip_char_symbols = false;   // symbols of single characters are no words

@@ -181,7 +181,7 @@ class CharSymbolWordMerger : public SubwordMerger {
   const int32_t closure_label_;
 };
 
-// Also keeps which keys were typed for which piece.
+// Merges pieces into words and keeps which keys were typed for which piece.
 class SubwordMergerWithInput : public SubwordMerger {
  public:
   SubwordMergerWithInput(int32_t word_end_label, const ::fst::SymbolTable* key_symbols)
@@ -273,8 +273,8 @@ class DefaultWordBuilder : public ResultWordBuilderInterface {
   }
 };
 
-// Also keeps the keys typed for each word. They come before and after its output, so a word is in
-// progress until an input label ends it.
+// Builds words and keeps the keys typed for each. They come before and after its output, so a word
+// is in progress until an input label ends it.
 class DefaultWordBuilderWithInput : public DefaultWordBuilder {
  public:
   DefaultWordBuilderWithInput(const ::fst::SymbolTable* key_symbols, const BikeyModelParams& params)

@@ -35,8 +35,7 @@ size_t LowerBound(absl::Span<const Arc> arcs, int32_t ilabel) {
          arcs.begin();
 }
 
-// Of each character the label that `find` knows it by; empty when there is one that it doesn't
-// know.
+// The labels that `find` knows the characters by; empty when there is one that it doesn't know.
 template <typename Find>
 std::vector<int32_t> CodepointLabels(const std::vector<int32_t>& codepoints, const Find& find) {
   std::vector<int32_t> labels;

@@ -46,7 +46,7 @@ class CompoundSubwordRewriter : public SubwordRewriter {
   explicit CompoundSubwordRewriter(std::string_view marker_characters);
 };
 
-// Also decides which pieces of the word begin with a capital.
+// Rewrites compound words and decides which of their pieces begin with a capital.
 //
 // A rule looks at one group of pieces at a time, from the last piece to the first. The first piece
 // of a group then stands for all of it before the next rule, and the last rule settles what is
