@@ -155,8 +155,11 @@ function(test_programs folder)
       "LSAN_OPTIONS=${suppressions}/lsan.supp;TSAN_OPTIONS=${suppressions}/tsan.supp")
   endforeach()
   if(TARGET quorble5_test)  # these load the library itself into a JVM
-    target_compile_definitions(quorble5_test PRIVATE ENGINE_LIBRARY="$<TARGET_FILE:quorble5>")
-    add_dependencies(quorble5_test quorble5 host)
+    set(lists ${CMAKE_SOURCE_DIR}/examples/data)
+    target_compile_definitions(quorble5_test PRIVATE
+      ENGINE_LIBRARY="$<TARGET_FILE:quorble5>"
+      MODEL_PROGRAM="$<TARGET_FILE:model> ${lists}/words.tsv ${lists}/pairs.tsv")
+    add_dependencies(quorble5_test quorble5 host model)
     add_dependencies(session_test host)
   endif()
 endfunction()

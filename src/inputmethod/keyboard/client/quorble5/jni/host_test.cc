@@ -5,6 +5,7 @@
 #include <gtest/gtest.h>
 #include <unistd.h>
 
+#include <cstdlib>
 #include <string>
 #include <vector>
 
@@ -41,6 +42,13 @@ class HostTest : public testing::Test {
 
   const fixtures::SharedDirectory folder_;
 };
+
+TEST_F(HostTest, LinesComeOutRight) {
+  const std::string model = folder_.path() + "/model";
+  ASSERT_EQ(std::system((MODEL_PROGRAM " " + model).c_str()), 0);
+  EXPECT_EXIT(RunJava({"KeyboardTest", "linesComeOutRight", model, folder_.path()}),
+              testing::ExitedWithCode(0), IsClean());
+}
 
 TEST_F(HostTest, EveryNativeAnswersAnyBytes) {
   ExpectSuccess("NativesTest", "anyBytesAreAnswered");

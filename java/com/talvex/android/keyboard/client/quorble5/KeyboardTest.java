@@ -1,0 +1,52 @@
+package com.talvex.android.keyboard.client.quorble5;
+
+import java.nio.file.Path;
+import java.util.List;
+import keyboard.decoder.KeyboardDecoder.GetInputContextRequest;
+import keyboard.decoder.KeyboardDecoder.GetInputContextResponse;
+import keyboard.decoder.KeyboardDecoder.TextSpan;
+import keyboard.decoder.LanguageModelDescriptorOuterClass.LanguageModelDescriptor.LanguageModelType;
+
+/** Types with the demo's model, as people do. */
+final class KeyboardTest {
+  /** What is typed, the text field after it, the first suggestion for what follows. */
+  private static final String[][] LINES = {
+    {"see yuo tomorow ", "See you tomorrow |", "morning"},
+    {"tjanks <", "[Tjanks|]", "Tjanks"},
+    {"happy bir[birthday][to][you]", "Happy birthday to you |", "are"},
+    {"{how}{are}{you}", "How are [you|]", "you"},
+    {"good<<<<", "|", "I"},
+  };
+
+  static void linesComeOutRight(String model, String folder) throws Exception {
+    Keyboard.startLibrary(Path.of(folder));
+    Keyboard keyboard = new Keyboard(List.of("en"), Path.of(folder));
+    keyboard.loadModel(LanguageModelType.MAIN, "en", Path.of(model));
+    for (String[] line : LINES) {
+      keyboard.openField("");
+      Console.type(line[0], keyboard, step -> checkContext(keyboard, line[0] + ", at " + step));
+      Tests.expect(line[1], keyboard.field().toString(), line[0]);
+      Tests.expect(line[2], keyboard.suggestedTexts().get(0), line[0]);
+    }
+  }
+
+  /** The library sees the text that the user sees, or the end of it. */
+  private static void checkContext(Keyboard keyboard, String when) {
+    StringBuilder text = new StringBuilder();
+    byte[] request = GetInputContextRequest.getDefaultInstance().toByteArray();
+    try {
+      for (TextSpan span :
+          GetInputContextResponse.parseFrom(Decoder.getInputContextNative(request))
+              .getInputContext()
+              .getSpansList()) {
+        text.append(span.getText());
+      }
+    } catch (java.io.IOException e) {
+      throw new AssertionError(e);
+    }
+    String shown = keyboard.field().text();
+    Tests.expect(true, shown.endsWith(text.toString()), when + ": " + text + " in " + shown);
+  }
+
+  private KeyboardTest() {}
+}
