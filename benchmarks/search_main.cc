@@ -90,9 +90,14 @@ void Search(benchmark::State& state, FstSearchParams::ResponseType response, con
   fixtures::TypingScoreCache scores;
   FstSearchParams params = model.params;
   params.set_response(response);
-  const auto decoder = KeyboardDecoder::Create(
-      params, *model.model.lexicon, *model.lm, model.model.word_symbols, &scores, nullptr, nullptr,
-      MatcherFactory(model.sums), speech_decoder::keyboard::MakeWordCompletionPredictor);
+  KeyboardDecoder::Parts parts;
+  parts.lexicon = model.model.lexicon.get();
+  parts.lm = model.lm.get();
+  parts.symbols = &model.model.word_symbols;
+  parts.score_cache = &scores;
+  parts.lm_sums = model.sums;
+  parts.completion_factory = speech_decoder::keyboard::MakeWordCompletionPredictor;
+  const auto decoder = KeyboardDecoder::Create(params, std::move(parts));
   CHECK(decoder != nullptr);
   size_t i = 0;
   for (auto _ : state) {

@@ -12,7 +12,7 @@
 
 #include "absl/container/flat_hash_map.h"
 #include "base/logging.h"
-#include "speech/decoder2/contrib/keyboard/key_pair_labels.h"
+#include "speech/decoder2/key_pair_labels.h"
 
 namespace fixtures {
 namespace {

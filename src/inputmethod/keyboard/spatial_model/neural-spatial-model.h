@@ -12,7 +12,7 @@
 #include "inputmethod/keyboard/spatial_model/feature-extractor.h"
 #include "inputmethod/keyboard/spatial_model/neural-spatial-model-serializer.h"
 #include "inputmethod/keyboard/spatial_model/spatial-model.h"
-#include "speech/decoder2/contrib/keyboard/key_pair_labels.h"
+#include "speech/decoder2/key_pair_labels.h"
 #include "speech/tiv/inference_engine.h"
 
 namespace keyboard {

@@ -70,10 +70,16 @@ std::unique_ptr<FstKeyboardDecoder> FstKeyboardDecoder::Create(FstKeyboardDecode
   CHECK(model.lexicon_fst());
   std::unique_ptr<FstKeyboardDecoder> decoder(new FstKeyboardDecoder(parts));
   SpatialModel* const spatial_model = parts.spatial_model;
-  decoder->decoder_ = KeyboardDecoder::Create(
-      decoder->search_params_, *model.lexicon_fst(), *decoder->composite_lm_, *parts.word_symbols,
-      spatial_model, std::move(parts.rescoring_model), parts.extra_lm,
-      speech_decoder::keyboard::MatcherFactory(model.lm_accumulator()), parts.completion_factory);
+  KeyboardDecoder::Parts search;
+  search.lexicon = model.lexicon_fst();
+  search.lm = decoder->composite_lm_.get();
+  search.symbols = parts.word_symbols;
+  search.score_cache = spatial_model;
+  search.rescoring_model = std::move(parts.rescoring_model);
+  search.extra_fst = parts.extra_lm;
+  search.lm_sums = model.lm_accumulator();
+  search.completion_factory = parts.completion_factory;
+  decoder->decoder_ = KeyboardDecoder::Create(decoder->search_params_, std::move(search));
   if (decoder->decoder_ == nullptr) return nullptr;
   if (parts.with_partial_selections) {
     decoder->partial_selection_generator_ = CreatePartialSelectionGenerator(

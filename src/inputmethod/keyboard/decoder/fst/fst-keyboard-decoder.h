@@ -20,9 +20,9 @@
 #include "inputmethod/keyboard/decoder/fst/words/literal-symbols.h"
 #include "inputmethod/keyboard/spatial_model/spatial-model.h"
 #include "speech/decoder2/contrib/keyboard/composite_lm.h"
-#include "speech/decoder2/contrib/keyboard/key_pair_labels.h"
 #include "speech/decoder2/contrib/keyboard/keyboard_decoder.h"
 #include "speech/decoder2/fst_search_params.pb.h"
+#include "speech/decoder2/key_pair_labels.h"
 
 namespace keyboard {
 namespace decoder {

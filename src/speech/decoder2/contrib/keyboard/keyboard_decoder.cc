@@ -33,28 +33,19 @@ int32_t KeyboardDecoderGraphInfo::LmSubmodel(int32_t state) const {
   return lm_->ComponentOf(ComponentStates(state).second);
 }
 
-KeyboardDecoder::KeyboardDecoder(const KeyboardFstDecoderParams& params,
-                                 const fst::Fst<fst::StdArc>& lexicon,
-                                 const fst::CompositeLmFst& lm, KeyboardScoreCache* score_cache,
-                                 std::unique_ptr<RescoringModel> rescoring_model,
-                                 const MatcherFactory& matcher_factory)
+KeyboardDecoder::KeyboardDecoder(const KeyboardFstDecoderParams& params, Parts* parts)
     : params_(params),
-      decoder_graph_(lexicon, lm, params.state_table_init_size(), matcher_factory),
-      lm_state_(lm.main_lm(), /*match_output=*/false),
-      graph_info_(&decoder_graph_, lm),
-      rescoring_model_(std::move(rescoring_model)),
-      score_cache_(score_cache) {}
+      decoder_graph_(*parts->lexicon, *parts->lm, params.state_table_init_size(),
+                     MatcherFactory(parts->lm_sums)),
+      lm_state_(parts->lm->main_lm(), /*match_output=*/false),
+      graph_info_(&decoder_graph_, *parts->lm),
+      rescoring_model_(std::move(parts->rescoring_model)),
+      score_cache_(CHECK_NOTNULL(parts->score_cache)) {}
 
-std::unique_ptr<KeyboardDecoder> KeyboardDecoder::Create(
-    const FstSearchParams& params, const fst::Fst<fst::StdArc>& lexicon,
-    const fst::CompositeLmFst& lm, const fst::SymbolTable& symbols, KeyboardScoreCache* score_cache,
-    std::unique_ptr<RescoringModel> rescoring_model, const fst::ExpandedFst<fst::StdArc>* extra_fst,
-    const MatcherFactory& matcher_factory,
-    const WordCompletionPredictorFactory& completion_factory) {
-  CHECK(score_cache != nullptr);
+std::unique_ptr<KeyboardDecoder> KeyboardDecoder::Create(const FstSearchParams& params,
+                                                         Parts parts) {
   const auto& keyboard_params = params.GetExtension(KeyboardFstDecoderParams::id);
-  std::unique_ptr<KeyboardDecoder> decoder(new KeyboardDecoder(
-      keyboard_params, lexicon, lm, score_cache, std::move(rescoring_model), matcher_factory));
+  std::unique_ptr<KeyboardDecoder> decoder(new KeyboardDecoder(keyboard_params, &parts));
   if (!decoder->decoder_graph_.IsValid()) {
     LOG(ERROR) << "Invalid decoder graph";
     return nullptr;
@@ -63,8 +54,9 @@ std::unique_ptr<KeyboardDecoder> KeyboardDecoder::Create(
     LOG(ERROR) << "Invalid LM FST";
     return nullptr;
   }
-  decoder->completion_predictor_ = completion_factory(keyboard_params, &decoder->decoder_graph_,
-                                                      lexicon, lm, decoder->rescoring(), extra_fst);
+  decoder->completion_predictor_ =
+      parts.completion_factory(keyboard_params, &decoder->decoder_graph_, *parts.lexicon, *parts.lm,
+                               decoder->rescoring(), parts.extra_fst);
   if (decoder->completion_predictor_ == nullptr || !decoder->completion_predictor_->IsValid()) {
     LOG(ERROR) << "Invalid ReachableWords";
     return nullptr;
@@ -72,7 +64,7 @@ std::unique_ptr<KeyboardDecoder> KeyboardDecoder::Create(
   decoder->next_key_predictor_ =
       std::make_unique<NextKeyPredictor>(keyboard_params, &decoder->decoder_graph_.fst());
   for (const std::string& word : params.epsilon_words()) {
-    const int64_t label = symbols.Find(word);
+    const int64_t label = parts.symbols->Find(word);
     if (label != fst::kNoSymbol) decoder->epsilon_labels_.insert(label);
   }
   if (!decoder->Initialize(params, false)) return nullptr;

@@ -51,15 +51,20 @@ struct KeyboardFrameStats {
 // One thread at a time.
 class KeyboardDecoder {
  public:
-  // `symbols` names the epsilon words of the parameters. `lexicon`, `lm`, `score_cache` and
-  // `extra_fst` must outlive the decoder; `rescoring_model` and `extra_fst` may be null. Null, with
-  // the reason in the log, when the model or the parameters don't serve.
-  static std::unique_ptr<KeyboardDecoder> Create(
-      const FstSearchParams& params, const fst::Fst<fst::StdArc>& lexicon,
-      const fst::CompositeLmFst& lm, const fst::SymbolTable& symbols,
-      KeyboardScoreCache* score_cache, std::unique_ptr<RescoringModel> rescoring_model,
-      const fst::ExpandedFst<fst::StdArc>* extra_fst, const MatcherFactory& matcher_factory,
-      const WordCompletionPredictorFactory& completion_factory);
+  // What the search is built on. All but the symbols must outlive it.
+  struct Parts {
+    const fst::Fst<fst::StdArc>* lexicon = nullptr;
+    const fst::CompositeLmFst* lm = nullptr;
+    const fst::SymbolTable* symbols = nullptr;  // of the epsilon words in the parameters
+    KeyboardScoreCache* score_cache = nullptr;
+    std::unique_ptr<RescoringModel> rescoring_model;           // may be null
+    const fst::ExpandedFst<fst::StdArc>* extra_fst = nullptr;  // words spelt in characters, or null
+    std::shared_ptr<fst::FastLogAccumulatorData> lm_sums;      // for looking ahead
+    WordCompletionPredictorFactory completion_factory;
+  };
+
+  // Null, with the reason in the log, when the model or the parameters don't serve.
+  static std::unique_ptr<KeyboardDecoder> Create(const FstSearchParams& params, Parts parts);
 
   // Takes new search parameters. A Reset is due afterwards. `reset_graph`: the additional language
   // models have changed. When this fails, everything stays as it was.
@@ -81,10 +86,7 @@ class KeyboardDecoder {
   KeyboardFrameStats GetFrameStats() const;
 
  private:
-  KeyboardDecoder(const KeyboardFstDecoderParams& params, const fst::Fst<fst::StdArc>& lexicon,
-                  const fst::CompositeLmFst& lm, KeyboardScoreCache* score_cache,
-                  std::unique_ptr<RescoringModel> rescoring_model,
-                  const MatcherFactory& matcher_factory);
+  KeyboardDecoder(const KeyboardFstDecoderParams& params, Parts* parts);
 
   void TrimGraph();
   RescoringComponents* rescoring() const {

@@ -48,15 +48,25 @@ class KeyboardDecoderTest : public testing::Test {
 
   std::unique_ptr<KeyboardDecoder> Create() { return Create(*model_.lexicon); }
   std::unique_ptr<KeyboardDecoder> Create(const fst::Fst<StdArc>& lexicon) {
-    return KeyboardDecoder::Create(params_, lexicon, lm_, model_.word_symbols, &scores_, nullptr,
-                                   nullptr, MatcherFactory(sums_), MakeWordCompletionPredictor);
+    return KeyboardDecoder::Create(params_, PartsWith(lexicon, lm_));
   }
   std::unique_ptr<KeyboardDecoder> Create(const fst::CompositeLmFst& lm,
                                           std::unique_ptr<RescoringModel> rescoring_model,
                                           const fst::ExpandedFst<StdArc>* extra_fst) {
-    return KeyboardDecoder::Create(params_, *model_.lexicon, lm, model_.word_symbols, &scores_,
-                                   std::move(rescoring_model), extra_fst, MatcherFactory(sums_),
-                                   MakeWordCompletionPredictor);
+    KeyboardDecoder::Parts parts = PartsWith(*model_.lexicon, lm);
+    parts.rescoring_model = std::move(rescoring_model);
+    parts.extra_fst = extra_fst;
+    return KeyboardDecoder::Create(params_, std::move(parts));
+  }
+  KeyboardDecoder::Parts PartsWith(const fst::Fst<StdArc>& lexicon, const fst::CompositeLmFst& lm) {
+    KeyboardDecoder::Parts parts;
+    parts.lexicon = &lexicon;
+    parts.lm = &lm;
+    parts.symbols = &model_.word_symbols;
+    parts.score_cache = &scores_;
+    parts.lm_sums = sums_;
+    parts.completion_factory = MakeWordCompletionPredictor;
+    return parts;
   }
 
   Answer Decode(KeyboardDecoder* decoder, const std::vector<int32_t>& context,

@@ -10,7 +10,7 @@
 #include "absl/container/flat_hash_map.h"
 #include "inputmethod/keyboard/decoder/base/keyboard.h"
 #include "inputmethod/keyboard/decoder/fst/bikey/bikey-model.pb.h"
-#include "speech/decoder2/contrib/keyboard/key_pair_labels.h"
+#include "speech/decoder2/key_pair_labels.h"
 
 namespace keyboard {
 namespace decoder {

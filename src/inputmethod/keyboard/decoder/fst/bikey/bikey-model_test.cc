@@ -318,10 +318,14 @@ TEST(BikeyModelSearchTest, FindsWords) {
   ::fst::FastLogAccumulator<::fst::StdArc> accumulator(10, 5);
   accumulator.Init(*words.lm);
   BikeyModel model(fixtures::QwertyLayout(), BikeyModelParams(), words.key_symbols);
-  const auto decoder = speech_decoder::keyboard::KeyboardDecoder::Create(
-      speech_decoder::FstSearchParams(), *words.lexicon, lm, words.word_symbols, &model, nullptr,
-      nullptr, speech_decoder::keyboard::MatcherFactory(accumulator.GetData()),
-      speech_decoder::keyboard::MakeWordCompletionPredictor);
+  speech_decoder::keyboard::KeyboardDecoder::Parts parts;
+  parts.lexicon = words.lexicon.get();
+  parts.lm = &lm;
+  parts.symbols = &words.word_symbols;
+  parts.score_cache = &model;
+  parts.lm_sums = accumulator.GetData();
+  parts.completion_factory = speech_decoder::keyboard::MakeWordCompletionPredictor;
+  const auto decoder = speech_decoder::keyboard::KeyboardDecoder::Create({}, std::move(parts));
   ASSERT_NE(decoder, nullptr);
 
   const struct {

@@ -12,9 +12,9 @@
 #include "inputmethod/keyboard/decoder/fst/words/bise-symbols.h"
 #include "inputmethod/keyboard/decoder/fst/words/token-binding-types.h"
 #include "inputmethod/keyboard/spatial_model/neural-spatial-model-serializer.h"
-#include "speech/decoder2/contrib/keyboard/key_pair_labels.h"
 #include "speech/decoder2/contrib/keyboard/lookahead_fst_visitor.h"
 #include "speech/decoder2/contrib/keyboard/matcher_factory.h"
+#include "speech/decoder2/key_pair_labels.h"
 
 namespace keyboard {
 namespace decoder {

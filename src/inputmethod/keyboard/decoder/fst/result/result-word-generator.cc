@@ -9,7 +9,7 @@
 #include "base/logging.h"
 #include "i18n/utf8/keyboard_text.h"
 #include "inputmethod/keyboard/decoder/fst/words/subword-rewriter.h"
-#include "speech/decoder2/contrib/keyboard/key_pair_labels.h"
+#include "speech/decoder2/key_pair_labels.h"
 #include "util/utf8/utf8.h"
 
 namespace keyboard {

@@ -13,7 +13,7 @@
 
 #include "absl/container/flat_hash_set.h"
 #include "inputmethod/keyboard/decoder/fst/words/literal-symbols.h"
-#include "speech/decoder2/contrib/keyboard/key_pair_labels.h"
+#include "speech/decoder2/key_pair_labels.h"
 
 namespace keyboard {
 namespace decoder {

@@ -1,7 +1,7 @@
 #include "inputmethod/keyboard/decoder/fst/words/literal-symbols.h"
 
 #include "base/logging.h"
-#include "speech/decoder2/contrib/keyboard/key_pair_labels.h"
+#include "speech/decoder2/key_pair_labels.h"
 
 namespace keyboard {
 namespace decoder {

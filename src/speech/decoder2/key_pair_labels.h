@@ -1,5 +1,5 @@
-#ifndef SPEECH_DECODER2_CONTRIB_KEYBOARD_KEY_PAIR_LABELS_H_
-#define SPEECH_DECODER2_CONTRIB_KEYBOARD_KEY_PAIR_LABELS_H_
+#ifndef SPEECH_DECODER2_KEY_PAIR_LABELS_H_
+#define SPEECH_DECODER2_KEY_PAIR_LABELS_H_
 
 #include <fst/symbol-table.h>
 
@@ -45,4 +45,4 @@ class KeyPairLabels {
 }  // namespace keyboard
 }  // namespace speech_decoder
 
-#endif  // SPEECH_DECODER2_CONTRIB_KEYBOARD_KEY_PAIR_LABELS_H_
+#endif  // SPEECH_DECODER2_KEY_PAIR_LABELS_H_
