@@ -97,7 +97,7 @@ std::unique_ptr<DecodingStack> BuildDecodingStack(const DecodingStackParts& part
   decoder.completion_factory = CompletionFactoryFor(*parts.model, stack->next_word_predictor.get());
   stack->decoder = factory(std::move(decoder));
   if (stack->decoder == nullptr) return nullptr;
-  if (stack->user_models != nullptr) {
+  if (stack->user_models != nullptr && parts.model->params().has_unigram_updater_params()) {
     FavourUserWords(*stack->user_models, *parts.words, stack->decoder.get());
   }
   return stack;

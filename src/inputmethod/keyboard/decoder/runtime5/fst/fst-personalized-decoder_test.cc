@@ -110,7 +110,13 @@ TEST_F(PersonalizedDecoderTest, DecodesAndPredicts) {
   EXPECT_EQ(NextWords(decoder.get(), "<S> hello").front(), "world");
   // A character without a key is no obstacle.
   EXPECT_NE(decoder->DecodeLiteral("hel\xC3\xA9", "<S>", {}), nullptr);
+  KeyboardLayout layout = fixtures::QwertyLayout();
+  decoder->SetKeyboardLayout(layout);
   EXPECT_NE(decoder->GetLastResult(), nullptr);
+  layout.mutable_keys(0)->set_x(layout.keys(0).x() + 1);
+  decoder->SetKeyboardLayout(layout);
+  EXPECT_EQ(decoder->GetLastResult(), nullptr);
+  EXPECT_EQ(Best(decoder.get(), "gello"), "hello");
   const TouchData none;
   EXPECT_EQ(decoder->DecodeTouchData(none, "<S>", {}), nullptr);
   EXPECT_EQ(decoder->GetLastResult(), nullptr);
@@ -139,6 +145,16 @@ TEST_F(PersonalizedDecoderTest, ModelsThatDontServeLeaveNone) {
   EXPECT_EQ(Best(decoder.get(), "gello"), "hello");
   EXPECT_FALSE(decoder->LoadModel(Path("nothing"), "", nullptr));
   EXPECT_EQ(decoder->DecodeTouchData(Taps("gello"), "<S>", {}), nullptr);
+
+  // A decoder that cannot be made takes what was made for it along.
+  FstPersonalizedDecoder refused(options_, [](fst::FstKeyboardDecoderParts) { return nullptr; });
+  refused.SetKeyboardLayout(fixtures::QwertyLayout());
+  OpenUserModel(&refused, "history");
+  EXPECT_TRUE(refused.LoadModel(ModelPath(), "", nullptr));
+  for (int i = 0; i < 2; ++i) {
+    EXPECT_EQ(refused.DecodeTouchData(Taps("gello"), "<S>", {}), nullptr);
+    EXPECT_EQ(refused.DecodeLiteral("", "<S>", {}), nullptr);
+  }
 }
 
 // A forgotten word that is typed again comes back, and goes again.
