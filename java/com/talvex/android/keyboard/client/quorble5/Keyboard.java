@@ -275,7 +275,8 @@ final class Keyboard {
     if (diff.hasKeyboardDiff()) shiftMode = diff.getKeyboardDiff().getShiftMode();
   }
 
-  private DecoderRequestMetadata nextRequest() {
+  /** What each request has to say about this keyboard. */
+  DecoderRequestMetadata nextRequest() {
     time += MILLIS_PER_KEY;
     return DecoderRequestMetadata.newBuilder()
         .setShiftMode(shiftMode)

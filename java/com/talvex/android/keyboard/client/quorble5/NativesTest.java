@@ -1,13 +1,16 @@
 package com.talvex.android.keyboard.client.quorble5;
 
 import com.talvex.android.apps.inputmethod.libs.quorble5.SpatialModelAdapter;
+import java.io.ByteArrayOutputStream;
 import java.lang.reflect.Method;
 import java.lang.reflect.Modifier;
 import java.net.URL;
 import java.net.URLClassLoader;
+import java.nio.charset.StandardCharsets;
 import java.nio.file.Files;
 import java.nio.file.Path;
 import java.util.List;
+import java.util.Map;
 import java.util.Random;
 import java.util.stream.Collectors;
 import java.util.stream.Stream;
@@ -18,15 +21,27 @@ final class NativesTest {
     Decoder.class, DynamicLm.class, LanguageIdentifier.class, SpatialModelAdapter.class
   };
 
+  /** Requests that change the text count only with the right metadata; its field in each of them. */
+  private static final Map<String, Integer> METADATA_FIELDS =
+      Map.of(
+          "decodeNative", 7,
+          "onKeyPressNative", 2,
+          "onScrubDeleteNative", 2,
+          "onVoiceTranscriptionNative", 2,
+          "onSuggestionPressNative", 6,
+          "recapitalizeSelectionNative", 1,
+          "overrideDecodedCandidatesNative", 1,
+          "abortComposingNative", 1,
+          "getMoreSuggestionsNative", 3,
+          "parseInputContextNative", 7);
+
   /** Null, nothing and noise are answered, without a decoder and with one. */
   static void anyBytesAreAnswered(String folder) throws Exception {
     Keyboard.startLibrary(Path.of(folder));
     Tests.expect(true, SpatialModelAdapter.initNative(), "initNative");
-    int called = callAll(new Random(1), 3);
-    Tests.expect(59, called, "natives");
+    Tests.expect(59, callAll(new Random(1), 3, null), "natives");
     for (int seed = 2; seed < 12; ++seed) {
-      new Keyboard(List.of("en"), Path.of(folder)).openField("some text");
-      callAll(new Random(seed), 20);
+      callAll(new Random(seed), 20, new Keyboard(List.of("en"), Path.of(folder)));
     }
   }
 
@@ -60,7 +75,7 @@ final class NativesTest {
     return method;
   }
 
-  private static int callAll(Random random, int times) throws Exception {
+  private static int callAll(Random random, int times, Keyboard keyboard) throws Exception {
     int called = 0;
     for (Class<?> owner : CLASSES) {
       for (Method method : owner.getDeclaredMethods()) {
@@ -74,6 +89,11 @@ final class NativesTest {
           for (int k = 0; k < arguments.length; ++k) {
             arguments[k] = argument(method.getParameterTypes()[k], i, random);
           }
+          Integer metadata = METADATA_FIELDS.get(method.getName());
+          if (metadata != null && i > 1 && keyboard != null) {
+            keyboard.openField("some text. An");
+            arguments[0] = withMetadata((byte[]) arguments[0], metadata, keyboard);
+          }
           method.invoke(null, arguments);
         }
       }
@@ -86,11 +106,42 @@ final class NativesTest {
     if (type == int.class) return random.nextInt(4);
     if (type == long.class) return i == 0 ? 0L : random.nextLong();
     if (i == 0) return null;
-    byte[] bytes = new byte[i == 1 ? 0 : random.nextInt(40)];
-    random.nextBytes(bytes);
-    // Noise alone seldom begins with a field that a message has.
-    if (bytes.length > 1) bytes[0] = (byte) (random.nextInt(10) << 3 | random.nextInt(3));
-    return bytes;
+    if (i % 5 > 0) return message(random, 3);
+    byte[] noise = new byte[random.nextInt(40)];
+    random.nextBytes(noise);
+    return noise;
+  }
+
+  private static byte[] withMetadata(byte[] request, int field, Keyboard keyboard) {
+    byte[] metadata = keyboard.nextRequest().toByteArray();
+    ByteArrayOutputStream bytes = new ByteArrayOutputStream();
+    bytes.writeBytes(request);
+    bytes.write(field << 3 | 2);
+    bytes.write(metadata.length);
+    bytes.writeBytes(metadata);
+    return bytes.toByteArray();
+  }
+
+  /** Fields of all kinds, as a message has them; their numbers and values mean nothing. */
+  private static byte[] message(Random random, int levels) {
+    ByteArrayOutputStream bytes = new ByteArrayOutputStream();
+    for (int i = random.nextInt(8); i > 0; --i) {
+      int field = 1 + random.nextInt(15);
+      if (random.nextBoolean()) {
+        bytes.write(field << 3);
+        bytes.write(random.nextInt(128));
+        continue;
+      }
+      byte[] content =
+          levels == 0 || random.nextInt(3) == 0
+              ? "so héllo 😀. ".substring(random.nextInt(9)).getBytes(StandardCharsets.UTF_8)
+              : message(random, levels - 1);
+      if (content.length > 127) continue;
+      bytes.write(field << 3 | 2);
+      bytes.write(content.length);
+      bytes.writeBytes(content);
+    }
+    return bytes.toByteArray();
   }
 
   private NativesTest() {}
