@@ -10,7 +10,8 @@ function(java_classes name folder)
   set(messages ${generated}/java/keyboard)
   set(roots ${messages}/decoder/Keyboard.java ${messages}/decoder/KeyboardDecoder.java ${messages}/decoder/crank/Crank.java
       ${messages}/decoder/KeyboardDynamicLm.java
-      ${messages}/logging/halvoren/HalvorenRuntime.java)
+      ${messages}/logging/halvoren/HalvorenRuntime.java
+      ${messages}/spatial_model/portable/SpatialModelTraining.java)
   # Without `lite`, fields called `descriptor` would not compile.
   add_custom_command(
     OUTPUT ${classes}.messages

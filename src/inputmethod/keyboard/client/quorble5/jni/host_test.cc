@@ -54,6 +54,7 @@ TEST_F(HostTest, EveryNativeAnswersAnyBytes) {
   ExpectSuccess("NativesTest", "anyBytesAreAnswered");
 }
 TEST_F(HostTest, MissingClassIsReported) { ExpectSuccess("NativesTest", "missingClassIsReported"); }
+TEST_F(HostTest, TypingBecomesExamples) { ExpectSuccess("NativesTest", "typingBecomesExamples"); }
 
 TEST_F(HostTest, ReplacedPipeGetsEverything) {
   ExpectSuccess("PipeTest", "replacedPipeGetsEverything");

@@ -14,6 +14,10 @@ import java.util.Map;
 import java.util.Random;
 import java.util.stream.Collectors;
 import java.util.stream.Stream;
+import keyboard.decoder.Keyboard.KeyboardLayout;
+import keyboard.spatial_model.portable.SpatialModelTraining.SpatialModelFeaturizerParams;
+import keyboard.spatial_model.portable.SpatialModelTraining.SpatialModelFeaturizerRequest;
+import keyboard.spatial_model.portable.SpatialModelTraining.SpatialModelFeaturizerResponse;
 
 /** Calls every native that the host's classes declare. */
 final class NativesTest {
@@ -65,6 +69,27 @@ final class NativesTest {
     Tests.expect(0, init.invoke(null, folder.getBytes()), "init");
     Method flush = method(loader, "Decoder", "flushPersonalizedDataToDiskNative");
     Tests.expect(false, flush.invoke(null), "flush");
+  }
+
+  static void typingBecomesExamples(String folder) throws Exception {
+    Keyboard.startLibrary(Path.of(folder));
+    new Keyboard(List.of("en"), Path.of(folder));
+    SpatialModelAdapter.initNative();
+    byte[] request =
+        SpatialModelFeaturizerRequest.newBuilder()
+            .setKeyboardLayout(KeyboardLayout.parseFrom(Decoder.getKeyboardLayoutNative()))
+            .build()
+            .toByteArray();
+    Tests.expect(true, SpatialModelAdapter.convertToTfExample(request) == null, "no featurizer");
+    SpatialModelAdapter.initializeFeaturizerNative(
+        SpatialModelFeaturizerParams.newBuilder().setMinSpanCount(-1).build().toByteArray());
+    SpatialModelAdapter.initializeFeaturizerNative(new byte[] {-1}); // changes nothing
+    SpatialModelFeaturizerResponse response =
+        SpatialModelFeaturizerResponse.parseFrom(SpatialModelAdapter.convertToTfExample(request));
+    Tests.expect(1, response.getExamplesCount(), "examples");
+    Tests.expect(true, SpatialModelAdapter.convertToTfExample(null) == null, "no layout");
+    SpatialModelAdapter.closeNative();
+    Tests.expect(true, SpatialModelAdapter.convertToTfExample(request) == null, "after the end");
   }
 
   private static Method method(ClassLoader loader, String owner, String name, Class<?>... types)
