@@ -23,12 +23,6 @@ namespace {
 
 using testing::ElementsAre;
 
-#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
-#define SKIP_IF_SANITIZED GTEST_SKIP() << "the sanitizer takes the crash"
-#else
-#define SKIP_IF_SANITIZED
-#endif
-
 constexpr char kJavaProgram[] = "com/talvex/android/keyboard/client/quorble5/SignalsTest";
 
 void WriteToNull() {
@@ -48,6 +42,12 @@ void DamageHeap() {
 
 class CrashHandlerTest : public testing::Test {
  protected:
+  void SetUp() override {
+#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
+    GTEST_SKIP() << "the sanitizer handles signals itself";
+#endif
+  }
+
   std::string path() const { return folder_.path() + "/crash_info"; }
 
   CrashInfo Record() const {
@@ -77,7 +77,6 @@ class CrashHandlerTest : public testing::Test {
 }
 
 TEST_F(CrashHandlerTest, WritesWhatWasRunning) {
-  SKIP_IF_SANITIZED;
   const struct {
     void (*crash)();
     int signal;
@@ -123,7 +122,6 @@ TEST_F(CrashHandlerTest, LeavesTheJavaMachineItsSignals) {
 }
 
 TEST_F(CrashHandlerTest, RecordsCrashesOfNativesAfterThat) {
-  SKIP_IF_SANITIZED;
   for (const char* const thread : {"main", "other"}) {
     for (void (*const crash)() : {WriteToNull, DamageHeap}) {
       remove(path().c_str());
