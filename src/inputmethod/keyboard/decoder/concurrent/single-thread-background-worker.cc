@@ -2,6 +2,7 @@
 
 #include <sys/resource.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <system_error>
 #include <utility>
@@ -11,22 +12,26 @@
 namespace keyboard::decoder::concurrent {
 namespace {
 
-constexpr int kNiceness = 10;
+constexpr int kLowNiceness = 10;
 
-// Typing comes first. A process that runs at a lower priority already may not raise it.
-void LowerPriority() {
-  if (getpriority(PRIO_PROCESS, 0) >= kNiceness) return;
-  if (setpriority(PRIO_PROCESS, 0, kNiceness) != 0) {
+// A thread begins with the priority of the one that made it, which the system may not let it raise.
+void SetPriority(SingleThreadBackgroundWorker::Priority priority) {
+  const int niceness = getpriority(PRIO_PROCESS, 0);
+  const int wanted = priority == SingleThreadBackgroundWorker::Priority::kLow
+                         ? std::max(niceness, kLowNiceness)
+                         : std::min(niceness, 0);
+  if (wanted != niceness && setpriority(PRIO_PROCESS, 0, wanted) != 0) {
     LOG(WARNING) << "A background worker keeps its priority: error " << errno;
   }
 }
 
 }  // namespace
 
-SingleThreadBackgroundWorker::SingleThreadBackgroundWorker(size_t limit) : limit_(limit) {
+SingleThreadBackgroundWorker::SingleThreadBackgroundWorker(Priority priority, size_t limit)
+    : limit_(limit) {
   try {
-    thread_ = std::thread([this] {
-      LowerPriority();
+    thread_ = std::thread([this, priority] {
+      SetPriority(priority);
       RunJobs();
     });
   } catch (const std::system_error& error) {

@@ -11,14 +11,19 @@
 
 namespace keyboard::decoder::concurrent {
 
-// Runs its jobs one after another, in the order in which they came, on a thread of low priority.
+// Runs its jobs one after another, in the order in which they came, on a thread of its own.
 //
 // A job may queue others. Destruction, on another thread, first runs what is queued. When the
 // system refuses the thread, jobs run where they are queued.
 class SingleThreadBackgroundWorker : public BackgroundWorker {
  public:
+  enum class Priority {
+    kLow,     // typing comes first
+    kNormal,  // typing waits for the jobs
+  };
+
   // At most `limit` jobs may wait; the one that runs does not count.
-  explicit SingleThreadBackgroundWorker(size_t limit = 50);
+  explicit SingleThreadBackgroundWorker(Priority priority = Priority::kLow, size_t limit = 50);
   ~SingleThreadBackgroundWorker() override;
 
   bool Enqueue(const std::function<void()>& job) override;

@@ -15,6 +15,7 @@ namespace keyboard::decoder::concurrent {
 namespace {
 
 using util::functional::SharedCallWrapperAtMostOnce;
+using Priority = SingleThreadBackgroundWorker::Priority;
 
 // A job that answers with `value`, and the future of its answer.
 std::pair<std::function<void()>, std::unique_ptr<Future<int>>> Answering(int value) {
@@ -44,7 +45,7 @@ TEST(BackgroundWorkerTest, RunsAllJobsInOrderBeforeItEnds) {
 }
 
 TEST(BackgroundWorkerTest, RefusesWhatDoesNotFit) {
-  SingleThreadBackgroundWorker worker(2);
+  SingleThreadBackgroundWorker worker(Priority::kLow, 2);
   thread::Channel<int> started(0), go_on(0);
   int value;
   EXPECT_TRUE(worker.Enqueue([&] {
@@ -66,7 +67,7 @@ TEST(BackgroundWorkerTest, RefusesWhatDoesNotFit) {
     EXPECT_TRUE(futures[i]->WaitFulfilled(&value));
     EXPECT_EQ(value, i);
   }
-  EXPECT_FALSE(SingleThreadBackgroundWorker(0).Enqueue([] {}));
+  EXPECT_FALSE(SingleThreadBackgroundWorker(Priority::kLow, 0).Enqueue([] {}));
 }
 
 TEST(BackgroundWorkerTest, DoesTheWorkItselfWithoutAThread) {
@@ -75,7 +76,7 @@ TEST(BackgroundWorkerTest, DoesTheWorkItselfWithoutAThread) {
   ASSERT_EQ(pthread_getattr_default_np(&impossible), 0);
   ASSERT_EQ(pthread_attr_setstacksize(&impossible, size_t{1} << 47), 0);
   ASSERT_EQ(pthread_setattr_default_np(&impossible), 0);
-  SingleThreadBackgroundWorker worker(2);
+  SingleThreadBackgroundWorker worker(Priority::kLow, 2);
   ASSERT_EQ(pthread_setattr_default_np(&usual), 0);
 
   std::vector<int> order;

@@ -6,6 +6,7 @@
 #include <string_view>
 #include <vector>
 
+#include "inputmethod/keyboard/decoder/crank/dumpable.h"
 #include "inputmethod/keyboard/decoder/proto/crank.pb.h"
 #include "inputmethod/keyboard/decoder/proto/keyboard-decoder-params.pb.h"
 #include "inputmethod/keyboard/decoder/proto/keyboard-decoder.pb.h"
@@ -20,10 +21,8 @@ namespace crank {
 // Everything that the host can ask of the decoder and of the engines beside it.
 //
 // One for the process; any thread may call.
-class DispatcherInterface {
+class DispatcherInterface : public Dumpable {
  public:
-  virtual ~DispatcherInterface() = default;
-
   virtual void CreateOrResetDecoder(const KeyboardDecoderParams& params) = 0;
 
   virtual void AddEngine(const EngineDefinition& definition) = 0;
@@ -75,8 +74,6 @@ class DispatcherInterface {
 
   // How fast the current decoder types, into the log.
   virtual void RunDecoderBenchmark() = 0;
-  // A text for people who debug; `flag` goes to all that is described.
-  virtual std::string GetDump(bool flag) = 0;
 };
 
 }  // namespace crank

@@ -117,7 +117,7 @@ void Dispatcher::SetHalvorenFactory(const HalvorenClientFactory& factory) {
 
 void Dispatcher::RunDecoderBenchmark() { RunLatencyBenchmark(&decoders_, 50); }
 
-std::string Dispatcher::GetDump(bool) { return ""; }
+std::string Dispatcher::GetDump(bool) const { return ""; }
 
 }  // namespace crank
 }  // namespace decoder

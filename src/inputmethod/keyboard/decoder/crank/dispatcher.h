@@ -65,7 +65,7 @@ class Dispatcher : public DispatcherInterface {
   void SetHalvorenFactory(const HalvorenClientFactory& factory) override;
 
   void RunDecoderBenchmark() override;
-  std::string GetDump(bool flag) override;
+  std::string GetDump(bool flag) const override;
 
  protected:
   bad_word::BadWordServiceDelegator bad_words_;

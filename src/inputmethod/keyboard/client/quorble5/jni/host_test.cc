@@ -56,6 +56,10 @@ TEST_F(HostTest, EveryNativeAnswersAnyBytes) {
 TEST_F(HostTest, MissingClassIsReported) { ExpectSuccess("NativesTest", "missingClassIsReported"); }
 TEST_F(HostTest, TypingBecomesExamples) { ExpectSuccess("NativesTest", "typingBecomesExamples"); }
 
+TEST_F(HostTest, HostCandidatesAreOffered) {
+  ExpectSuccess("EnginesTest", "hostCandidatesAreOffered");
+}
+
 TEST_F(HostTest, ReplacedPipeGetsEverything) {
   ExpectSuccess("PipeTest", "replacedPipeGetsEverything");
 }

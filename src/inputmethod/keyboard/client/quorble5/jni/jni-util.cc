@@ -11,7 +11,7 @@
 #include "inputmethod/keyboard/client/quorble5/jni/halvoren-jni.h"
 #include "inputmethod/keyboard/client/quorble5/jni/jni-bytes.h"
 #include "inputmethod/keyboard/client/quorble5/jni/native-objects.h"
-#include "inputmethod/keyboard/decoder/crank/dispatcher.h"
+#include "inputmethod/keyboard/decoder/crank/crank-dispatcher.h"
 #include "inputmethod/keyboard/decoder/lm/dynamic/dynamic-lm-wrapper.h"
 #include "inputmethod/keyboard/decoder/metrics/metrics-manager.h"
 #include "inputmethod/keyboard/decoder/runtime5/crash/crash-handler.h"
@@ -26,7 +26,7 @@ using decoder::Halvoren;
 using decoder::crash::ScopedCrashMark;
 
 std::unique_ptr<decoder::crank::DispatcherInterface> MakeDispatcher() {
-  return std::make_unique<decoder::crank::Dispatcher>();
+  return std::make_unique<decoder::crank::CrankDispatcher>();
 }
 
 bool RegisterAll(JNIEnv* env) {
