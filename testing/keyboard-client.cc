@@ -61,6 +61,14 @@ bool KeyboardClient::LoadModel(const std::string& language, const std::string& p
   return decoders_->LoadLanguageModel(model);
 }
 
+bool KeyboardClient::LoadUserHistory(const std::string& language, const std::string& path) {
+  LanguageModelDescriptor model;
+  model.set_type(LanguageModelDescriptor::USER_HISTORY);
+  model.set_language_code(language);
+  model.set_file_path(path);
+  return decoders_->LoadDynamicLanguageModel(model);
+}
+
 void KeyboardClient::SetParams(const Params& params) { decoders_->SetRuntimeParams(params); }
 
 void KeyboardClient::OpenField(std::string_view text) {
@@ -147,12 +155,20 @@ void KeyboardClient::Gesture(std::string_view keys) {
 }
 
 bool KeyboardClient::Pick(std::string_view suggestion) {
+  return PressSuggestion(suggestion, SuggestionPressRequest::SELECT);
+}
+
+bool KeyboardClient::Forget(std::string_view suggestion) {
+  return PressSuggestion(suggestion, SuggestionPressRequest::FORGET);
+}
+
+bool KeyboardClient::PressSuggestion(std::string_view suggestion, int action) {
   const auto found = std::find_if(candidates_.begin(), candidates_.end(),
                                   [=](const auto& c) { return c.text() == suggestion; });
   if (found == candidates_.end()) return false;
   SuggestionPressRequest request;
   *request.mutable_request_metadata() = NextRequest();
-  request.set_action(SuggestionPressRequest::SELECT);
+  request.set_action(static_cast<SuggestionPressRequest::Action>(action));
   request.set_candidate_id(found->candidate_id());
   Apply(decoders_->OnSuggestionPress(request).client_diff());
   if (suggests_) Suggest();

@@ -35,6 +35,8 @@ class KeyboardClient {
                           const Params& params = UsualRuntimeParams());
 
   bool LoadModel(const std::string& language, const std::string& path);
+  // What the user taught the keyboard; the file need not exist.
+  bool LoadUserHistory(const std::string& language, const std::string& path);
   void SetParams(const Params& params);
 
   // Enters a text field with the cursor behind this text.
@@ -48,8 +50,10 @@ class KeyboardClient {
   // `held` counts the repeats of a key that is kept down.
   void Backspace(int held = 0);
   void Gesture(std::string_view keys);
-  // False when there is no such suggestion.
+  // These two are false when there is no such suggestion.
   bool Pick(std::string_view suggestion);
+  // The user never wants it again.
+  bool Forget(std::string_view suggestion);
 
   void Recapitalize();
   // The finger slid over this text, which ends at the cursor, and lifted.
@@ -82,6 +86,7 @@ class KeyboardClient {
 
  private:
   void Parse(bool is_same_field);
+  bool PressSuggestion(std::string_view suggestion, int action);
   void SendDictation(keyboard::decoder::VoiceTranscriptionData::Event event,
                      const std::string& streaming_context);
 

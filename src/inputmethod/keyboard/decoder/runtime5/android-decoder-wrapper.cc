@@ -161,21 +161,14 @@ bool AndroidDecoderWrapper::IsLearningAllowed() const {
 
 void AndroidDecoderWrapper::LearnFromInputContextChange(const InputContext& before,
                                                         InputContext* after) {
-  if (IsLearningAllowed() && parts_.user_history_learner != nullptr) {
-    parts_.user_history_learner->LearnFromContextChange(before, *after);
-  }
-  if (!has_private_text_ && parts_.adaptation_learner != nullptr) {
-    parts_.adaptation_learner->Learn(before, after);
-  }
+  if (IsLearningAllowed()) parts_.user_history_learner->LearnFromContextChange(before, *after);
+  if (!has_private_text_) parts_.adaptation_learner->Learn(before, after);
 }
 
 void AndroidDecoderWrapper::CommitUserHistory(const InputContext& context, bool release_blacklisted,
                                               DecoderResponseMetadata* response_metadata) {
   const int start = context.start_of_composing_span_index();
-  if (!IsLearningAllowed() || parts_.user_history_learner == nullptr ||
-      start >= context.spans_size()) {
-    return;
-  }
+  if (!IsLearningAllowed() || start >= context.spans_size()) return;
   const TextSpan& span = context.spans(start);
   const bool gesture_done =
       span.source() == TextSpan::GESTURE && !TextSpanIsGestureInProgress(span);
@@ -187,7 +180,7 @@ void AndroidDecoderWrapper::CommitUserHistory(const InputContext& context, bool 
 }
 
 void AndroidDecoderWrapper::CommitUserHistoryIfFresh() {
-  if (parts_.user_history_learner == nullptr || !parts_.decoder->HasFreshResults()) return;
+  if (!parts_.decoder->HasFreshResults()) return;
   parts_.user_history_learner->ApplyPending(parts_.decoder.get(), /*release_blacklisted=*/true);
 }
 

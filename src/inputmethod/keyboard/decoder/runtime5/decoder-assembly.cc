@@ -89,6 +89,11 @@ std::unique_ptr<AndroidDecoderWrapper> AssembleDecoderPipeline(const KeyboardDec
   LanguageUtilsDelegator* const utils = parts.language_utils.get();
   PelltraxLoggerInterface* const logger = parts.usage_logger.get();
 
+  // The decoder tells the adaptation of each language that it loads.
+  if (parts.adaptation_learner == nullptr) {
+    parts.adaptation_learner = std::make_unique<adaptation::AdaptationLearner>(
+        params.adaptation_state_dir(), utils, logger);
+  }
   if (parts.decoder == nullptr) {
     StreamingDecoder::Options options;
     options.android_params = AndroidParams();
@@ -100,6 +105,19 @@ std::unique_ptr<AndroidDecoderWrapper> AssembleDecoderPipeline(const KeyboardDec
     parts.decoder = std::make_unique<StreamingDecoder>(std::move(options));
   }
   AndroidDecoderInterface* const decoder = parts.decoder.get();
+  if (parts.blacklist == nullptr) parts.blacklist = std::make_unique<BlacklistAssembly>();
+  if (parts.user_history_learner == nullptr) {
+    const android::AndroidDecoderParams android_params = AndroidParams();
+    UserHistoryLearner::Options options;
+    options.ngram_order = android_params.dynamic_lm_params().max_ngram_order();
+    options.unlearning_rate = android_params.dynamic_lm_params().unlearning_rate();
+    parts.user_history_learner =
+        std::make_unique<UserHistoryLearner>(options, utils, context, parts.blacklist.get());
+  }
+  if (parts.vocabulary_store == nullptr) {
+    parts.vocabulary_store =
+        std::make_unique<VocabularyStore>(decoder, parts.user_history_learner.get(), utils);
+  }
 
   parts.segmentation = std::make_unique<SegmentationTransformersProxy>(
       CreateSegmentationTransformers(*utils, SegmentationParams(), DecoderExperimentParams()));

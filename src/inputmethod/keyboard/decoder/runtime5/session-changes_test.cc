@@ -81,11 +81,8 @@ class SlowData : public BlacklistAssemblyInterface {
 
 std::unique_ptr<AndroidDecoderWrapper> SessionWith(std::unique_ptr<SlowData> data) {
   AndroidDecoderWrapper::Parts parts;
-  parts.decoding_context = std::make_unique<DecodingContext>();
-  parts.language_utils = std::make_unique<LanguageUtilsDelegator>(MakeLanguageUtils(
-      parts.decoding_context.get(), fixtures::SessionParams({"en"}).language_params(0)));
   parts.blacklist = std::move(data);
-  return std::make_unique<AndroidDecoderWrapper>(std::move(parts));
+  return AssembleDecoderPipeline(fixtures::SessionParams({"en"}), std::move(parts));
 }
 
 TEST(SessionChangesTest, ANewSessionWaitsForAllThatMayWriteItsFiles) {

@@ -1,18 +1,24 @@
 #ifndef INPUTMETHOD_KEYBOARD_DECODER_RUNTIME5_ADAPTATION_ADAPTATION_LEARNER_H_
 #define INPUTMETHOD_KEYBOARD_DECODER_RUNTIME5_ADAPTATION_ADAPTATION_LEARNER_H_
 
+#include <map>
 #include <memory>
+#include <string>
 #include <string_view>
 
+#include "base/mutex.h"
+#include "inputmethod/keyboard/decoder/proto/decoder-adaptation.pb.h"
 #include "inputmethod/keyboard/decoder/runtime5/adaptation/adaptation-callback-interface.h"
+#include "inputmethod/keyboard/decoder/runtime5/adaptation/locale-adapter.h"
+#include "inputmethod/keyboard/decoder/runtime5/adaptation/state-store.h"
+#include "inputmethod/keyboard/decoder/runtime5/adaptation/stats-logger.h"
 
 namespace keyboard {
 namespace decoder {
 
-class AdaptationDebugState;
-class AdaptationSettings;
-class DecoderAdaptationParams;
 class InputContext;
+class LanguageUtilsInterface;
+class OstrelLoggerInterface;
 
 namespace adaptation {
 
@@ -34,6 +40,34 @@ class AdaptationLearnerInterface {
   // 5 when any decoder is being adapted, else 0.
   virtual int GetLearningState() = 0;
   virtual AdaptationDebugState GetDebugState() = 0;
+};
+
+// Keeps what was learnt for each locale in a file. Nothing is learnt before there are settings.
+class AdaptationLearner : public AdaptationLearnerInterface {
+ public:
+  // The pointers must outlive the learner; the log may be null.
+  AdaptationLearner(std::string state_directory, const LanguageUtilsInterface* language_utils,
+                    OstrelLoggerInterface* log);
+
+  void UpdateSettings(const AdaptationSettings& settings) override;
+  bool Load(std::string_view locale, int decoder_id, const DecoderAdaptationParams& base,
+            std::unique_ptr<AdaptationCallbackInterface> callback) override;
+  bool FlushToDisk() override;
+  void Learn(const InputContext& before, InputContext* after) override;
+  int GetLearningState() override;
+  AdaptationDebugState GetDebugState() override;
+
+ private:
+  bool IsLearning() const;  // expects the lock
+
+  const LanguageUtilsInterface* const language_utils_;
+  const StatsLogger logger_;
+  const StateStore store_;
+
+  Mutex flush_mutex_;  // held while files are written; comes before the other
+  Mutex mutex_;
+  AdaptationSettings settings_;
+  std::map<int, std::unique_ptr<LocaleAdapter>> adapters_;  // by decoder id
 };
 
 }  // namespace adaptation

@@ -1,33 +1,20 @@
 #ifndef INPUTMETHOD_KEYBOARD_DECODER_RUNTIME5_LEARNING_BLACKLIST_ASSEMBLY_H_
 #define INPUTMETHOD_KEYBOARD_DECODER_RUNTIME5_LEARNING_BLACKLIST_ASSEMBLY_H_
 
+#include <functional>
+#include <map>
+#include <memory>
 #include <set>
 #include <string>
 #include <string_view>
+
+#include "base/mutex.h"
+#include "inputmethod/keyboard/decoder/runtime5/learning/blacklist.h"
 
 namespace keyboard {
 namespace decoder {
 
 class LanguageModelDescriptor;
-
-// Words and phrases that the user never wants suggested (blacklisted), and words that are only
-// discouraged (greylisted, with a weight). Terms are compared byte by byte. Thread-safe.
-class BlacklistInterface {
- public:
-  virtual ~BlacklistInterface() = default;
-
-  // These return whether the term was added or removed.
-  virtual bool AddTerm(std::string_view term) = 0;
-  virtual bool RemoveTerm(std::string_view term) = 0;
-  // A term that was asked for stays longer when the list is full.
-  virtual bool ContainsTerm(std::string_view term) = 0;
-  virtual std::set<std::string> GetTerms() const = 0;
-  // Adds to the term's weight; a term whose weight falls to 0 leaves the list.
-  virtual bool AddGreylistTerm(std::string_view term, std::string_view language, float weight) = 0;
-  virtual bool RemoveGreylistTerm(std::string_view term) = 0;
-  // 0 for other terms.
-  virtual float GetGreylistWeight(std::string_view term) const = 0;
-};
 
 // The blacklists of a decoder session, one for each file, asked as one.
 class BlacklistAssemblyInterface : public BlacklistInterface {
@@ -37,6 +24,35 @@ class BlacklistAssemblyInterface : public BlacklistInterface {
   // Does not save.
   virtual bool UnloadBlacklist(const LanguageModelDescriptor& descriptor) = 0;
   virtual bool SaveAll() = 0;
+};
+
+// Terms go to every blacklist; a greylisted word goes to that of its language.
+class BlacklistAssembly : public BlacklistAssemblyInterface {
+ public:
+  bool LoadBlacklist(const LanguageModelDescriptor& descriptor) override;
+  bool UnloadBlacklist(const LanguageModelDescriptor& descriptor) override;
+  bool SaveAll() override;
+
+  bool AddTerm(std::string_view term) override;
+  bool RemoveTerm(std::string_view term) override;
+  bool ContainsTerm(std::string_view term) override;
+  std::set<std::string> GetTerms() const override;
+  // True when there is a blacklist for the language.
+  bool AddGreylistTerm(std::string_view term, std::string_view language, float weight) override;
+  bool RemoveGreylistTerm(std::string_view term) override;
+  float GetGreylistWeight(std::string_view term) const override;
+
+ private:
+  struct Entry {
+    std::string language;
+    std::unique_ptr<Blacklist> blacklist;
+  };
+
+  // Does the same with every blacklist; true when any answered so.
+  bool DoWithAll(const std::function<bool(Blacklist*)>& action) const;
+
+  mutable Mutex mutex_;  // comes before the locks of files and blacklists
+  std::map<std::string, Entry> by_path_;
 };
 
 }  // namespace decoder

@@ -2,16 +2,23 @@
 #define INPUTMETHOD_KEYBOARD_DECODER_RUNTIME5_LEARNING_USER_HISTORY_LEARNER_H_
 
 #include <cstdint>
+#include <map>
 #include <string>
 #include <string_view>
 #include <vector>
+
+#include "base/mutex.h"
+#include "inputmethod/keyboard/decoder/proto/language-model-descriptor.pb.h"
+#include "inputmethod/keyboard/decoder/runtime5/learning/typed-ngrams.h"
 
 namespace keyboard {
 namespace decoder {
 
 class AndroidDecoderInterface;
+class BlacklistInterface;
+class DecodingContext;
 class InputContext;
-class LanguageModelDescriptor;
+class LanguageUtilsInterface;
 
 // Turns what the user commits into counts in the user-history model of each language. Changes are
 // collected first and applied in one go, so that a word that is deleted at once is never learnt.
@@ -20,7 +27,7 @@ class UserHistoryLearnerInterface {
  public:
   virtual ~UserHistoryLearnerInterface() = default;
 
-  // Words that are in `new_context` only count up, those in `old_context` only count down.
+  // What the edit added to the text counts up, what it took away counts down.
   virtual void LearnFromContextChange(const InputContext& old_context,
                                       const InputContext& new_context) = 0;
   // Chooses how the decoder is asked for the languages that know a word.
@@ -34,12 +41,81 @@ class UserHistoryLearnerInterface {
                                         int decoder_id) = 0;
   virtual void RemoveUserHistoryDescriptor(AndroidDecoderInterface* decoder, int decoder_id) = 0;
   virtual void ClearPending() = 0;
+  // Forgets a word in every language.
   virtual void RemoveWord(AndroidDecoderInterface* decoder, std::string_view word) = 0;
   // The largest count among the languages.
   virtual int32_t GetUserHistoryCount(AndroidDecoderInterface* decoder, std::string_view word) = 0;
-  // Returns true when any model was written.
+  // True when every model is on the disk, and there is one.
   virtual bool FlushAll(AndroidDecoderInterface* decoder) = 0;
+  // An n-gram is a word with up to order - 1 words before it. The order is 10 at most.
   virtual void SetNgramOrder(int order) = 0;
+};
+
+// Its lock comes before those of the decoder and of the blacklist.
+class UserHistoryLearner : public UserHistoryLearnerInterface {
+ public:
+  struct Options {
+    int ngram_order = 3;
+    // What a word that no language knows loses when it is deleted. 0: nothing is ever unlearnt.
+    int unlearning_rate = 1;
+  };
+
+  // The pointers must outlive the learner.
+  UserHistoryLearner(Options options, const LanguageUtilsInterface* language_utils,
+                     const DecodingContext* decoding_context, BlacklistInterface* blacklist);
+
+  void LearnFromContextChange(const InputContext& old_context,
+                              const InputContext& new_context) override;
+  void SetLookupFlag(bool flag) override;
+  std::vector<std::string> ApplyPending(AndroidDecoderInterface* decoder,
+                                        bool release_blacklisted) override;
+  void SetUserHistoryDescriptor(const LanguageModelDescriptor& descriptor, int decoder_id) override;
+  void RemoveUserHistoryDescriptor(AndroidDecoderInterface* decoder, int decoder_id) override;
+  void ClearPending() override;
+  void RemoveWord(AndroidDecoderInterface* decoder, std::string_view word) override;
+  int32_t GetUserHistoryCount(AndroidDecoderInterface* decoder, std::string_view word) override;
+  bool FlushAll(AndroidDecoderInterface* decoder) override;
+  void SetNgramOrder(int order) override;
+
+ private:
+  // What was counted and is not applied yet.
+  struct Pending {
+    int32_t count = 0;
+    int64_t place = 0;  // in the order of typing
+  };
+
+  // All of these expect the lock.
+  void Count(const TypedNgram& ngram, int32_t delta);
+  std::vector<std::string> Apply(AndroidDecoderInterface* decoder, bool release_blacklisted);
+  bool Flush(AndroidDecoderInterface* decoder) const;
+
+  void Learn(AndroidDecoderInterface* decoder, const TypedNgram& ngram, int32_t count,
+             int64_t time) const;
+  void LearnWord(AndroidDecoderInterface* decoder, const std::string& word,
+                 const std::string& context, int32_t count, int64_t time) const;
+  // The models of these languages in which the word is counted.
+  std::vector<int> ChooseLanguages(AndroidDecoderInterface* decoder,
+                                   const std::vector<int>& languages_of_word,
+                                   const std::string& context) const;
+  void UpdateGreylist(AndroidDecoderInterface* decoder, const std::string& word, int32_t count,
+                      const std::vector<int>& languages) const;
+  // The form in which the first word of a sentence is learnt; empty when that can't be told.
+  std::string FormAtSentenceStart(AndroidDecoderInterface* decoder, const std::string& word) const;
+  bool IsKnown(AndroidDecoderInterface* decoder, const std::string& word) const;
+  void ReleasePhrases(AndroidDecoderInterface* decoder, const TypedNgram& ngram,
+                      std::vector<std::string>* released) const;
+
+  const LanguageUtilsInterface* const language_utils_;
+  const DecodingContext* const decoding_context_;
+  BlacklistInterface* const blacklist_;
+  const int unlearning_rate_;
+
+  Mutex mutex_;
+  int max_context_words_;
+  bool lookup_flag_ = false;  // the user's own words count as known at sentence starts
+  std::map<TypedNgram, Pending> pending_;
+  int64_t last_place_ = 0;
+  std::map<int, LanguageModelDescriptor> descriptors_;  // by decoder id
 };
 
 }  // namespace decoder

@@ -17,7 +17,7 @@ CheckSpellingResponse AndroidDecoderWrapper::CheckSpelling(const CheckSpellingRe
   const std::string lower_case = language_utils.ToLowerCase(word);
   const std::string capitalized = language_utils.CapitalizeWords(word);
   const auto is_known = [&](const std::string& text) {
-    return parts_.vocabulary_store != nullptr && parts_.vocabulary_store->IsPersonalWord(text);
+    return parts_.vocabulary_store->IsPersonalWordNormalized(text);
   };
   CheckSpellingResponse response;
   response.set_correct(ContainsChineseOrJapanese(word) || !language_utils.IsDecodable(word) ||

@@ -18,9 +18,7 @@ bool AndroidDecoderWrapper::LoadLanguageModel(const LanguageModelDescriptor& des
                                          descriptor.language_variant())) {
     return false;
   }
-  if (parts_.vocabulary_store != nullptr) {
-    parts_.vocabulary_store->AddDescriptor(descriptor.type(), descriptor);
-  }
+  parts_.vocabulary_store->AddDescriptor(descriptor.type(), descriptor);
   for (const LanguageModelDescriptor& model : TakePendingModels(descriptor.language_code())) {
     LoadDynamicLanguageModel(model);
   }
@@ -42,7 +40,7 @@ std::vector<LanguageModelDescriptor> AndroidDecoderWrapper::TakePendingModels(
 
 bool AndroidDecoderWrapper::LoadDynamicLanguageModel(const LanguageModelDescriptor& descriptor) {
   if (descriptor.type() == LanguageModelDescriptor::BLACKLIST) {
-    return parts_.blacklist != nullptr && parts_.blacklist->LoadBlacklist(descriptor);
+    return parts_.blacklist->LoadBlacklist(descriptor);
   }
   int decoder_id;
   {
@@ -56,38 +54,30 @@ bool AndroidDecoderWrapper::LoadDynamicLanguageModel(const LanguageModelDescript
   }
   const bool is_history = descriptor.type() == LanguageModelDescriptor::USER_HISTORY;
   if (!parts_.decoder->LoadDynamicLm(descriptor, /*create_if_missing=*/is_history)) return false;
-  if (is_history && parts_.user_history_learner != nullptr) {
+  if (is_history) {
     parts_.user_history_learner->SetUserHistoryDescriptor(descriptor, decoder_id);
   }
-  if (parts_.vocabulary_store != nullptr) {
-    parts_.vocabulary_store->AddDescriptor(descriptor.type(), descriptor);
-  }
+  parts_.vocabulary_store->AddDescriptor(descriptor.type(), descriptor);
   return true;
 }
 
 void AndroidDecoderWrapper::UnloadLanguageModel(const LanguageModelDescriptor& descriptor) {
   if (descriptor.type() == LanguageModelDescriptor::BLACKLIST) {
-    if (parts_.blacklist != nullptr) parts_.blacklist->UnloadBlacklist(descriptor);
+    parts_.blacklist->UnloadBlacklist(descriptor);
     return;
   }
-  if (descriptor.type() == LanguageModelDescriptor::USER_HISTORY &&
-      parts_.user_history_learner != nullptr) {
+  if (descriptor.type() == LanguageModelDescriptor::USER_HISTORY) {
     parts_.user_history_learner->RemoveUserHistoryDescriptor(
         parts_.decoder.get(), parts_.decoder->GetDecoderIdByName(descriptor.language_code()));
   }
-  if (parts_.vocabulary_store != nullptr) {
-    parts_.vocabulary_store->RemoveDescriptor(descriptor.type(), descriptor);
-  }
+  parts_.vocabulary_store->RemoveDescriptor(descriptor.type(), descriptor);
   parts_.decoder->UnloadDynamicLm(descriptor.file_path());
 }
 
 bool AndroidDecoderWrapper::FlushPersonalizedDataToDisk() {
-  bool ok = true;
-  if (parts_.user_history_learner != nullptr) {
-    ok &= parts_.user_history_learner->FlushAll(parts_.decoder.get());
-  }
-  if (parts_.blacklist != nullptr) ok &= parts_.blacklist->SaveAll();
-  if (parts_.adaptation_learner != nullptr) ok &= parts_.adaptation_learner->FlushToDisk();
+  bool ok = parts_.user_history_learner->FlushAll(parts_.decoder.get());
+  ok &= parts_.blacklist->SaveAll();
+  ok &= parts_.adaptation_learner->FlushToDisk();
   return ok;
 }
 

@@ -39,11 +39,10 @@ AndroidDecoderWrapper::Verdict AndroidDecoderWrapper::JudgeCandidate(
   if (candidate->kind() != DecodedCandidate::KIND_1 && candidate->lm_mask() == 0) {
     return Verdict::kDrop;
   }
-  const int mask = utils.GetVocabularySources(candidate->text()) | candidate->lm_mask();
+  const VocabularyStoreInterface& vocabulary = *parts_.vocabulary_store;
+  const int mask = vocabulary.GetVocabularyMask(candidate->text()) | candidate->lm_mask();
   candidate->set_lm_mask(mask);
-  const int loaded_types =
-      parts_.vocabulary_store == nullptr ? 0 : parts_.vocabulary_store->GetRegisteredTypes();
-  if ((mask & ~loaded_types) != 0 && (mask & kMainModelBit) == 0) {
+  if ((mask & ~vocabulary.GetRegisteredTypes()) != 0 && (mask & kMainModelBit) == 0) {
     VLOG(2) << "External prediction '" << candidate->text()
             << "' is not present in the main LM. LM Mask: " << mask;
     return Verdict::kDrop;

@@ -26,11 +26,9 @@ void AndroidDecoderWrapper::SetRuntimeParams(const KeyboardRuntimeParams& params
   parts_.decoding_context->SetRuntimeParams(params);
   parts_.context_store->SetParams(params);
   parts_.decoder->SetDropBadTopCandidate(params.flag_4());
-  if (parts_.adaptation_learner != nullptr) {
-    parts_.adaptation_learner->UpdateSettings(params.adaptation_settings());
-  }
+  parts_.adaptation_learner->UpdateSettings(params.adaptation_settings());
   parts_.key_correction->SetKeyCorrectionParams(params.experiment_values().key_correction_params());
-  if (parts_.user_history_learner != nullptr && params.dynamic_lm_ngram_order() > 0) {
+  if (params.dynamic_lm_ngram_order() > 0) {
     parts_.user_history_learner->SetNgramOrder(params.dynamic_lm_ngram_order());
   }
 }
@@ -41,9 +39,7 @@ void AndroidDecoderWrapper::SetDecoderExperimentParams(const DecoderExperimentPa
   if (parts_.usage_logger != nullptr) parts_.usage_logger->SetExperimentParams(params);
   parts_.segmentation->SetTransformer(
       CreateSegmentationTransformers(*parts_.language_utils, SegmentationParams(), params));
-  if (parts_.user_history_learner != nullptr) {
-    parts_.user_history_learner->SetLookupFlag(params.flag_31());
-  }
+  parts_.user_history_learner->SetLookupFlag(params.flag_31());
 }
 
 void AndroidDecoderWrapper::SetKeyboardLanguageParams(const KeyboardLanguageParams& params) {

@@ -60,7 +60,7 @@ ParseInputContextResponse AndroidDecoderWrapper::ParseInputContext(
 
   if (!HasText(request) && (!request.has_input_context() || IsTypingAtEndOfContext(previous))) {
     // The text was sent off, or its field was left.
-    if (parts_.user_history_learner != nullptr) parts_.user_history_learner->ClearPending();
+    parts_.user_history_learner->ClearPending();
   } else {
     if (IsEmptyCursorSpanAlone(previous) &&
         !experiment_params_.Get()->use_request_context_for_learning()) {

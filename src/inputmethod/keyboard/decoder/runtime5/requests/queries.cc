@@ -43,9 +43,7 @@ std::vector<std::string> AndroidDecoderWrapper::GetLanguageModelsContainingTerms
 
 GetBlacklistedWordsResponse AndroidDecoderWrapper::GetBlacklistedWords() {
   GetBlacklistedWordsResponse response;
-  if (parts_.blacklist != nullptr) {
-    for (const std::string& word : parts_.blacklist->GetTerms()) response.add_words(word);
-  }
+  for (const std::string& word : parts_.blacklist->GetTerms()) response.add_words(word);
   return response;
 }
 
@@ -63,9 +61,7 @@ bool AndroidDecoderWrapper::CorrectTouchData(TouchData* touch_data) {
 GetDebugStateResponse AndroidDecoderWrapper::GetDebugState() {
   GetDebugStateResponse response;
   *response.mutable_decoder_debug_state() = parts_.decoder->GetDebugState();
-  if (parts_.adaptation_learner != nullptr) {
-    *response.mutable_adaptation_debug_state() = parts_.adaptation_learner->GetDebugState();
-  }
+  *response.mutable_adaptation_debug_state() = parts_.adaptation_learner->GetDebugState();
   *response.mutable_key_correction_visual_info() =
       parts_.key_correction->GetKeyCorrectionVisualInfo();
   return response;

@@ -20,11 +20,10 @@ constexpr size_t kMaxBlacklistedWords = 3;
 }  // namespace
 
 int32_t SessionDecoderUtils::GetVocabularySources(std::string_view text) const {
-  return vocabulary_store_ == nullptr ? 0 : vocabulary_store_->GetVocabularyMaskNormalized(text);
+  return vocabulary_store_->GetVocabularyMaskNormalized(text);
 }
 
 bool SessionDecoderUtils::IsBlacklisted(std::string_view text) const {
-  if (blacklist_ == nullptr) return false;
   if (blacklist_->ContainsTerm(text)) return true;
   if (text.find(' ') == std::string_view::npos) return false;
   std::vector<std::string> words = absl::StrSplit(Sv(text), ' ');
@@ -42,7 +41,6 @@ bool SessionDecoderUtils::IsBlacklisted(std::string_view text) const {
 }
 
 bool SessionDecoderUtils::IsBlacklistedCandidate(const DecodedCandidate& candidate) const {
-  if (blacklist_ == nullptr) return false;
   std::string joined;
   const std::vector<std::string_view> words = JoinCandidateWords(candidate, " ", &joined);
   for (size_t first = 0; first < words.size(); ++first) {
@@ -64,11 +62,10 @@ std::vector<std::vector<float>> SessionDecoderUtils::ScoreWithLanguageModels(
 }
 
 float SessionDecoderUtils::GetGreylistScore(std::string_view word) const {
-  return blacklist_ == nullptr ? 0 : blacklist_->GetGreylistWeight(word);
+  return blacklist_->GetGreylistWeight(word);
 }
 
 std::vector<std::string> SessionDecoderUtils::GetLanguageModelsForSource(int type) const {
-  if (vocabulary_store_ == nullptr) return {};
   return vocabulary_store_->GetPaths(type);
 }
 

@@ -18,7 +18,6 @@ class VocabularyStoreInterface;
 // What the candidates of a session are judged by.
 class SessionDecoderUtils : public DecoderResultsResponseUpdater::DecoderUtils {
  public:
-  // Without a blacklist nothing is on it, without a vocabulary store no model is known.
   SessionDecoderUtils(AndroidDecoderInterface* decoder, BlacklistInterface* blacklist,
                       const VocabularyStoreInterface* vocabulary_store)
       : decoder_(decoder), blacklist_(blacklist), vocabulary_store_(vocabulary_store) {}

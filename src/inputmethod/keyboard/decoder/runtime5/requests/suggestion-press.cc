@@ -62,9 +62,8 @@ void AndroidDecoderWrapper::ForgetCandidate(int candidate_id, InputContext* cont
   std::set<std::string> words = {candidate.text(), lower_case};
   for (const DecodedCandidate& result : results) words.insert(result.text());
 
-  const VocabularyStoreInterface* const vocabulary = parts_.vocabulary_store.get();
-  const int loaded_types = vocabulary == nullptr ? 0 : vocabulary->GetRegisteredTypes();
-  const bool known_elsewhere = (candidate.lm_mask() & ~loaded_types) != 0;
+  const VocabularyStoreInterface& vocabulary = *parts_.vocabulary_store;
+  const bool known_elsewhere = (candidate.lm_mask() & ~vocabulary.GetRegisteredTypes()) != 0;
   for (const std::string& word : words) {
     const std::string shown =
         parts_.language_utils->IsMixedToken(word)
@@ -72,13 +71,9 @@ void AndroidDecoderWrapper::ForgetCandidate(int candidate_id, InputContext* cont
             : ApplyContextCasing(*parts_.language_utils, word, *context,
                                  parts_.decoding_context->caps_mode(), /*keep_case=*/false);
     if (shown != candidate.text()) continue;
-    if (parts_.user_history_learner != nullptr) {
-      parts_.user_history_learner->RemoveWord(parts_.decoder.get(), word);
-    }
-    const bool still_known =
-        vocabulary != nullptr && vocabulary->GetVocabularyMaskNormalized(word) != 0;
-    if (parts_.blacklist != nullptr &&
-        (still_known || known_elsewhere || TextStartsWithEmoji(word))) {
+    parts_.user_history_learner->RemoveWord(parts_.decoder.get(), word);
+    const bool still_known = vocabulary.GetVocabularyMaskNormalized(word) != 0;
+    if (still_known || known_elsewhere || TextStartsWithEmoji(word)) {
       parts_.blacklist->AddTerm(word);
     }
   }

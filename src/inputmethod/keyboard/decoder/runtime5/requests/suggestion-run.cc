@@ -284,10 +284,8 @@ std::string AndroidDecoderWrapper::SuggestionRun::ApplyCasing(const std::string&
 void AndroidDecoderWrapper::SuggestionRun::UpdateCandidates() {
   DecoderResultsResponseUpdater::Input input;
   input.typed_text = composing_text_;
-  if (parts_.user_history_learner != nullptr) {
-    input.typed_text_count =
-        parts_.user_history_learner->GetUserHistoryCount(parts_.decoder.get(), composing_text_);
-  }
+  input.typed_text_count =
+      parts_.user_history_learner->GetUserHistoryCount(parts_.decoder.get(), composing_text_);
   input.may_autocorrect = may_autocorrect_;
   input.next_keys = next_keys_;
   updater_.Update(results_, input);

@@ -32,7 +32,6 @@ class Vocabulary : public VocabularyStoreInterface {
     return IsPersonalWord(word);
   }
   bool IsPersonalWord(std::string_view word) const override { return word == "Smith"; }
-  bool IsMainModelPath(std::string_view) const override { return false; }
   int32_t GetVocabularyMaskNormalized(std::string_view) const override { return 0; }
   int32_t GetVocabularyMask(std::string_view) const override { return 0; }
   int32_t GetRegisteredTypes() const override { return 0; }

@@ -1,0 +1,97 @@
+// What a session learns from its user, from the first key to the next start.
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <memory>
+#include <string>
+#include <string_view>
+
+#include "inputmethod/keyboard/decoder/bad_word/bad-word-service.h"
+#include "inputmethod/keyboard/decoder/fst/proto/fst-model-params.pb.h"
+#include "inputmethod/keyboard/decoder/proto/language-model-descriptor.pb.h"
+#include "inputmethod/keyboard/decoder/runtime5/decoder-assembly.h"
+#include "inputmethod/keyboard/decoder/runtime5/decoders.h"
+#include "testing/files.h"
+#include "testing/keyboard-client.h"
+#include "testing/keyboard-model.h"
+
+namespace keyboard {
+namespace decoder {
+namespace {
+
+using fixtures::KeyboardClient;
+using testing::Contains;
+using testing::HasSubstr;
+using testing::Not;
+
+// A keyboard that can be switched off and on again.
+class UserWordsTest : public testing::Test {
+ protected:
+  static void SetUpTestSuite() {
+    model_ = new fixtures::TemporaryDirectory;
+    std::vector<fixtures::WordCount> words = fixtures::SmallWordCounts();
+    words.insert(words.end(), {{"see", 40}, {"you", 80}, {"for", 70}, {"able", 10}});
+    std::vector<fixtures::PairCount> pairs = fixtures::SmallPairCounts();
+    pairs.insert(pairs.end(), {{"see", "you", 10}, {"for", "you", 10}});
+    fst::FstModelParams params = fixtures::SmallModelParams();
+    params.mutable_bikey_model_params()->set_lattice_literals_start_penalty(8);
+    ASSERT_TRUE(fixtures::WriteKeyboardModel(
+        fixtures::BuildKeyboardModel(words, pairs, {/*literals=*/false, /*user_words=*/true}),
+        params, model_->path()));
+  }
+  static void TearDownTestSuite() { delete model_; }
+
+  UserWordsTest() { Start(); }
+
+  // Everything is written first.
+  void Start() {
+    KeyboardDecoderParams params = fixtures::SessionParams({"en"});
+    params.set_adaptation_state_dir(user_.path());
+    CreateDecoderSession(params, &decoders_, &bad_words_);
+    client_ = std::make_unique<KeyboardClient>(&decoders_);
+    EXPECT_TRUE(client_->LoadModel("en", model_->path()));
+    EXPECT_TRUE(client_->LoadUserHistory("en", history()));
+    LanguageModelDescriptor blacklist;
+    blacklist.set_type(LanguageModelDescriptor::BLACKLIST);
+    blacklist.set_language_code("en");
+    blacklist.set_file_path(user_.path() + "/blacklist");
+    decoders_.LoadDynamicLanguageModel(blacklist);
+  }
+
+  std::string history() const { return user_.path() + "/history"; }
+
+  // Types into a new text field. What was typed before has been sent off.
+  std::string Type(std::string_view text) {
+    client_->OpenField();
+    client_->Type(text);
+    return client_->text();
+  }
+
+  static fixtures::TemporaryDirectory* model_;
+  const fixtures::TemporaryDirectory user_;
+  Decoders decoders_;
+  bad_word::BadWordServiceDelegator bad_words_;
+  std::unique_ptr<KeyboardClient> client_;
+};
+
+fixtures::TemporaryDirectory* UserWordsTest::model_ = nullptr;
+
+TEST_F(UserWordsTest, LearnsWordsAndPhrases) {
+  Type("see you ");
+  EXPECT_THAT(client_->suggestions(), Not(Contains("zorblax")));
+  for (int i = 0; i < 3; ++i) EXPECT_EQ(Type("see you zorblax "), "see you zorblax ");
+  for (const std::string_view time : {"at once", "on the next day"}) {
+    EXPECT_EQ(Type("see you zorblx "), "see you zorblax ") << time;
+    Type("see you ");
+    EXPECT_EQ(client_->suggestions()[0], "zorblax") << time;
+    client_->Type("zorb");
+    EXPECT_THAT(client_->suggestions(), Contains("zorblax")) << time;
+    EXPECT_TRUE(decoders_.FlushPersonalizedDataToDisk());
+    Start();
+  }
+}
+
+}  // namespace
+}  // namespace decoder
+}  // namespace keyboard
