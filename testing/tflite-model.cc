@@ -1,5 +1,6 @@
 #include "testing/tflite-model.h"
 
+#include <cmath>
 #include <cstring>
 #include <memory>
 #include <utility>
@@ -30,12 +31,12 @@ std::vector<float> Flat(const float (&matrix)[kRows][2]) {
   return {&matrix[0][0], &matrix[0][0] + 2 * kRows};
 }
 
-}  // namespace
+constexpr float kEmbedding[8][2] = {{0, 0}, {.6f, -.3f}, {0, 0},  {1, 0},
+                                    {0, 1}, {-1, 0},     {0, -1}, {1, 1}};
+constexpr float kOutputWeights[8][2] = {{0, 0}, {-1, -1}, {-1, -1}, {2, 0},
+                                        {0, 2}, {-2, 0},  {0, -2},  {1, 1}};
 
-const float kNextTokenEmbedding[8][2] = {{0, 0}, {.6f, -.3f}, {0, 0},  {1, 0},
-                                         {0, 1}, {-1, 0},     {0, -1}, {1, 1}};
-const float kNextTokenOutputWeights[8][2] = {{0, 0}, {-1, -1}, {-1, -1}, {2, 0},
-                                             {0, 2}, {-2, 0},  {0, -2},  {1, 1}};
+}  // namespace
 
 TfliteModelMaker::TfliteModelMaker() {
   model_.version = 3;
@@ -137,7 +138,7 @@ std::string NextTokenModel() {
   constexpr int32_t kOmitted = -1;
   TfliteModelMaker maker;
   const int32_t token = maker.AddTensor({1}, tflite::TensorType_INT32);
-  const int32_t embedding = maker.AddConstant({8, 2}, Flat(kNextTokenEmbedding));
+  const int32_t embedding = maker.AddConstant({8, 2}, Flat(kEmbedding));
   const int32_t x = maker.AddTensor({1, 2});
   maker.AddOp(kEmbeddingLookup, {token, embedding}, {x});
 
@@ -158,7 +159,7 @@ std::string NextTokenModel() {
                kOmitted, kOmitted, ones, zeros, zeros, ones, kOmitted, kOmitted, h,    c},
               {units}, 1, std::move(lstm));
 
-  const int32_t weights = maker.AddConstant({8, 2}, Flat(kNextTokenOutputWeights));
+  const int32_t weights = maker.AddConstant({8, 2}, Flat(kOutputWeights));
   const int32_t sums = maker.AddTensor({1, 8});
   tflite::BuiltinOptionsUnion dense;
   dense.Set(tflite::FullyConnectedOptionsT());
@@ -166,6 +167,25 @@ std::string NextTokenModel() {
   const int32_t scores = maker.AddTensor({1, 8});
   maker.AddOp(kLogSoftmax, {sums}, {scores});
   return maker.Finish({token}, {scores});
+}
+
+std::vector<double> NextTokenScores(const std::vector<int32_t>& tokens) {
+  const double gate = 1 / (1 + std::exp(-1));
+  double h[2] = {}, c[2] = {};
+  for (const int32_t token : tokens) {
+    for (int u = 0; u < 2; ++u) {
+      c[u] = c[u] / 2 + gate * std::tanh(kEmbedding[token][u] + h[u] / 2);
+      h[u] = gate * std::tanh(c[u]);
+    }
+  }
+  std::vector<double> scores;
+  double sum = 0;
+  for (const auto& weights : kOutputWeights) {
+    scores.push_back(weights[0] * h[0] + weights[1] * h[1]);
+    sum += std::exp(scores.back());
+  }
+  for (double& score : scores) score -= std::log(sum);
+  return scores;
 }
 
 std::string LogisticModel(const std::vector<float>& weights, float bias) {

@@ -53,8 +53,8 @@ class TfliteModelMaker {
 //
 //   n = tanh(x + h / 2);  c = c / 2 + s n;  h = s tanh(c)
 std::string NextTokenModel();
-extern const float kNextTokenEmbedding[8][2];
-extern const float kNextTokenOutputWeights[8][2];
+// What it says after these tokens, computed by the formula.
+std::vector<double> NextTokenScores(const std::vector<int32_t>& tokens);
 
 // One layer with a logistic output: 1 / (1 + e^-(weights * features + bias)).
 std::string LogisticModel(const std::vector<float>& weights, float bias);

@@ -2,7 +2,6 @@
 
 #include <gtest/gtest.h>
 
-#include <cmath>
 #include <fstream>
 #include <string>
 #include <vector>
@@ -25,26 +24,6 @@ std::vector<float> Step(TfliteInterpreter* interpreter, int32_t token) {
   return {scores, scores + 8};
 }
 
-// The same network in double precision.
-std::vector<double> Compute(const std::vector<int32_t>& tokens) {
-  const double gate = 1 / (1 + std::exp(-1));
-  double h[2] = {}, c[2] = {};
-  for (const int32_t token : tokens) {
-    for (int u = 0; u < 2; ++u) {
-      c[u] = c[u] / 2 + gate * std::tanh(fixtures::kNextTokenEmbedding[token][u] + h[u] / 2);
-      h[u] = gate * std::tanh(c[u]);
-    }
-  }
-  std::vector<double> scores;
-  double sum = 0;
-  for (const auto& w : fixtures::kNextTokenOutputWeights) {
-    scores.push_back(w[0] * h[0] + w[1] * h[1]);
-    sum += std::exp(scores.back());
-  }
-  for (double& score : scores) score -= std::log(sum);
-  return scores;
-}
-
 TEST(TfliteModelTest, RunsARecurrentNetworkAndRestoresItsState) {
   const auto model = TfliteModel::FromBytes(fixtures::NextTokenModel());
   ASSERT_NE(model, nullptr);
@@ -57,7 +36,7 @@ TEST(TfliteModelTest, RunsARecurrentNetworkAndRestoresItsState) {
   const TfliteInterpreter::State state = interpreter->SaveState();
   EXPECT_EQ(state.size(), 2);
   const std::vector<float> first = Step(interpreter.get(), 3);
-  const std::vector<double> expected = Compute({1, 3});
+  const std::vector<double> expected = fixtures::NextTokenScores({1, 3});
   ASSERT_EQ(first.size(), expected.size());
   for (size_t i = 0; i < first.size(); ++i) EXPECT_NEAR(first[i], expected[i], 1e-5);
 
@@ -65,7 +44,7 @@ TEST(TfliteModelTest, RunsARecurrentNetworkAndRestoresItsState) {
   interpreter->RestoreState(state);
   EXPECT_EQ(Step(interpreter.get(), 3), first);
   ASSERT_TRUE(interpreter->ResetState());
-  EXPECT_NEAR(Step(interpreter.get(), 3)[0], Compute({3})[0], 1e-5);
+  EXPECT_NEAR(Step(interpreter.get(), 3)[0], fixtures::NextTokenScores({3})[0], 1e-5);
   EXPECT_EQ(Step(interpreter.get(), 99), std::vector<float>());
 }
 

@@ -3,7 +3,9 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <atomic>
 #include <string>
+#include <thread>
 #include <vector>
 
 #include "testing/keyboard-client.h"
@@ -11,8 +13,10 @@
 namespace keyboard::decoder::crank {
 namespace {
 
+using testing::Contains;
 using testing::ElementsAre;
 using testing::IsEmpty;
+using testing::Not;
 
 // A host without a model that enters empty text fields.
 class CrankDispatcherTest : public testing::Test {
@@ -40,14 +44,16 @@ class CrankDispatcherTest : public testing::Test {
     dispatcher_.SetRuntimeParams(params);
   }
 
-  std::vector<std::string> Suggestions() {
-    ParseInputContextRequest field;
-    field.mutable_request_metadata();
+  // Enters a text field and asks for suggestions.
+  KeyboardDecoderResponse Decode() {
     KeyboardDecoderRequest request;
     request.set_num_candidates(8);
     request.mutable_request_metadata()->set_input_context_sequence_number(
-        dispatcher_.ParseInputContext(field).input_context_sequence_number());
-    const KeyboardDecoderResponse response = dispatcher_.Decode(request);
+        dispatcher_.ParseInputContext({}).input_context_sequence_number());
+    return dispatcher_.Decode(request);
+  }
+  std::vector<std::string> Suggestions() {
+    const KeyboardDecoderResponse response = Decode();
     EXPECT_FALSE(response.has_input_context_error());
     std::vector<std::string> texts;
     for (const DecodedCandidate& candidate :
@@ -67,6 +73,81 @@ TEST_F(CrankDispatcherTest, OffersWhatTheHostApplicationHandsIn) {
   EXPECT_THAT(Suggestions(), ElementsAre("two", "one"));
   Offer({"three"});
   EXPECT_THAT(Suggestions(), ElementsAre("three"));
+}
+
+TEST_F(CrankDispatcherTest, AsksEnginesOnlyWhenTheUserWantsThem) {
+  Offer({"host"});
+  AddEngine(HOST_APPLICATION_CANDIDATE_ENGINE);
+  KeyboardRuntimeParams params = fixtures::UsualRuntimeParams();
+  params.set_user_pref_predictions(false);
+  params.add_host_application_candidates("host");
+  dispatcher_.SetRuntimeParams(params);
+  EXPECT_THAT(Suggestions(), Not(Contains("host")));
+  Offer({"host"});
+  EXPECT_THAT(Suggestions(), ElementsAre("host"));
+  dispatcher_.SetDispatcherRuntimeParams({});
+  EXPECT_THAT(Suggestions(), IsEmpty());
+}
+
+TEST_F(CrankDispatcherTest, LeavesOutEnginesThatLackOthers) {
+  Offer({"host"});
+  AddEngine(HOST_APPLICATION_CANDIDATE_ENGINE, {FAKE});
+  AddEngine(FAKE);  // takes no part in this mode
+  EXPECT_THAT(Suggestions(), IsEmpty());
+  EngineDefinition fake;
+  fake.set_type(FAKE);
+  dispatcher_.RemoveEngine(fake);
+  EXPECT_THAT(Suggestions(), ElementsAre("host"));
+}
+
+TEST_F(CrankDispatcherTest, ANewDecoderBeginsWithoutEngines) {
+  AddEngine(HOST_APPLICATION_CANDIDATE_ENGINE);
+  Offer({"host"});
+  dispatcher_.CreateOrResetDecoder(fixtures::SessionParams({"en"}));
+  const std::string dump = dispatcher_.GetDump(false);
+  EXPECT_EQ(dump.rfind("[CrankDispatcher]\n[Crank]\n[RuleBasedRanker]", 0), 0u) << dump;
+  EXPECT_EQ(dump.substr(dump.rfind('\n')), "\n[RuntimeEngineGraph]");
+  EXPECT_EQ(CrankDispatcher().GetDump(false),
+            "[CrankDispatcher]\n[Crank]\nno ranker\n[RuntimeEngineGraph]");
+}
+
+// For ThreadSanitizer, and for whoever waits for somebody who waits.
+TEST_F(CrankDispatcherTest, AnswersWhileEverythingChanges) {
+  Offer({"host"});
+  std::atomic<bool> done{false};
+  std::vector<std::thread> hosts;
+  hosts.emplace_back([&] {
+    while (!done) {
+      AddEngine(FAKE);
+      AddEngine(HOST_APPLICATION_CANDIDATE_ENGINE, {FAKE});
+      EngineDefinition fake;
+      fake.set_type(FAKE);
+      dispatcher_.RemoveEngine(fake);
+    }
+  });
+  hosts.emplace_back([&] {
+    while (!done) {
+      dispatcher_.CreateOrResetDecoder(fixtures::SessionParams({"en"}));
+      Offer({"host"});
+    }
+  });
+  hosts.emplace_back([&] {
+    RankerDefinition ranker;
+    while (!done) {
+      dispatcher_.SetRanker(ranker);
+      dispatcher_.GetDump(false);
+    }
+  });
+  for (int i = 0; i < 300; ++i) {
+    const KeyboardDecoderResponse response = Decode();
+    EXPECT_TRUE(response.has_client_diff() || response.has_input_context_error());
+  }
+  done = true;
+  for (std::thread& host : hosts) host.join();
+  dispatcher_.CreateOrResetDecoder(fixtures::SessionParams({"en"}));
+  Offer({"host"});
+  AddEngine(HOST_APPLICATION_CANDIDATE_ENGINE);
+  EXPECT_THAT(Suggestions(), ElementsAre("host"));
 }
 
 }  // namespace
