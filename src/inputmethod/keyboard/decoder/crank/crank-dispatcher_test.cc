@@ -8,7 +8,11 @@
 #include <thread>
 #include <vector>
 
+#include "testing/files.h"
 #include "testing/keyboard-client.h"
+#include "testing/keyboard-model.h"
+#include "testing/tflite-model.h"
+#include "testing/typing.h"
 
 namespace keyboard::decoder::crank {
 namespace {
@@ -45,15 +49,17 @@ class CrankDispatcherTest : public testing::Test {
   }
 
   // Enters a text field and asks for suggestions.
-  KeyboardDecoderResponse Decode() {
+  KeyboardDecoderResponse Decode(const std::string& text = "") {
+    ParseInputContextRequest field;
+    field.set_text_before_selection(text);
     KeyboardDecoderRequest request;
     request.set_num_candidates(8);
     request.mutable_request_metadata()->set_input_context_sequence_number(
-        dispatcher_.ParseInputContext({}).input_context_sequence_number());
+        dispatcher_.ParseInputContext(field).input_context_sequence_number());
     return dispatcher_.Decode(request);
   }
-  std::vector<std::string> Suggestions() {
-    const KeyboardDecoderResponse response = Decode();
+  std::vector<std::string> Suggestions(const std::string& text = "") {
+    const KeyboardDecoderResponse response = Decode(text);
     EXPECT_FALSE(response.has_input_context_error());
     std::vector<std::string> texts;
     for (const DecodedCandidate& candidate :
@@ -109,6 +115,36 @@ TEST_F(CrankDispatcherTest, ANewDecoderBeginsWithoutEngines) {
   EXPECT_EQ(dump.substr(dump.rfind('\n')), "\n[RuntimeEngineGraph]");
   EXPECT_EQ(CrankDispatcher().GetDump(false),
             "[CrankDispatcher]\n[Crank]\nno ranker\n[RuntimeEngineGraph]");
+}
+
+TEST_F(CrankDispatcherTest, MixesNextWordsOfDecoderAndNetwork) {
+  const fixtures::TemporaryDirectory folder;
+  ASSERT_TRUE(fixtures::WriteKeyboardModel(
+      fixtures::BuildKeyboardModel(fixtures::SmallWordCounts(), fixtures::SmallPairCounts()),
+      folder.path() + "/model"));
+  LanguageModelDescriptor model;
+  model.set_type(LanguageModelDescriptor::MAIN);
+  model.set_language_code("en");
+  model.set_file_path(folder.path() + "/model");
+  dispatcher_.SetKeyboardLayout(fixtures::QwertyLayout());
+  ASSERT_TRUE(dispatcher_.LoadLanguageModel(model));
+  Offer({});
+  EXPECT_THAT(Suggestions("Hello "),
+              ElementsAre("world", "the", "you", "he", "are", "good", "hello", "your"));
+
+  EngineDefinition engine;
+  engine.set_type(TFLITE_NWP);
+  engine.mutable_params();
+  const std::string network = folder.path() + "/network", words = folder.path() + "/words";
+  fixtures::WriteFile(network, fixtures::AsStoredModel(fixtures::NextTokenModel()));
+  fixtures::WriteFile(words,
+                      "<UNK> 0\n<S> 1\n</S> 2\nhello 3\nunicorn 4\nworld 5\nhold 6\ngold 7\n");
+  engine.add_model_files()->set_file_path(network);
+  engine.add_model_files()->set_file_path(words);
+  dispatcher_.AddEngine(engine);
+  // The keyboard's model has no unicorns.
+  EXPECT_THAT(Suggestions("Hello "), ElementsAre("world", "hello", "gold", "hold", "the", "you",
+                                                 "he", "are", "good", "your"));
 }
 
 // For ThreadSanitizer, and for whoever waits for somebody who waits.
