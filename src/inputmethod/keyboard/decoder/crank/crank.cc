@@ -22,7 +22,8 @@ std::shared_ptr<const RankerInterface> MakeRanker(const RankerDefinition& defini
   }
 }
 
-KeyboardDecoderResponse FindDecoderResponse(const std::vector<EngineOperationResponse>& responses) {
+const KeyboardDecoderResponse& FindDecoderResponse(
+    const std::vector<EngineOperationResponse>& responses) {
   const KeyboardDecoderResponse* found = nullptr;
   for (const EngineOperationResponse& response : responses) {
     const KeyboardDecoderResponse& reply = response.decoder_response();
@@ -35,7 +36,7 @@ KeyboardDecoderResponse FindDecoderResponse(const std::vector<EngineOperationRes
   }
   if (found != nullptr) return *found;
   LOG(ERROR) << "Decoder response not found";
-  return {};
+  return KeyboardDecoderResponse::default_instance();
 }
 
 // Whether the reply fails or does more than suggest, which an override would drop.
@@ -54,7 +55,7 @@ KeyboardDecoderResponse Crank::Rank(const DecoderRequestMetadata& metadata,
     VLOG(2) << "Rank(): returning single decode response";
     return responses[0].decoder_response();
   }
-  KeyboardDecoderResponse reply = FindDecoderResponse(responses);
+  const KeyboardDecoderResponse& reply = FindDecoderResponse(responses);
   if (IsFinal(reply)) {
     VLOG(2) << "Rank(): returning decoder response";
     return reply;

@@ -24,19 +24,25 @@ using Future = concurrent::Future<EngineOperationResponse>;
 void RuntimeEngineGraph::AddEngine(const EngineDefinition& definition) {
   const EngineType type = definition.type();
   VLOG(2) << "RuntimeEngineGraph::AddEngine(): Type " << EngineTypeName(type);
-  MutexLock lock(&mutex_);
-  if (nodes_.count(type) > 0) {
-    VLOG(2) << "RuntimeEngineGraph::AddEngine(): Type " << EngineTypeName(type)
-            << " already exists";
-    return;
+  {
+    ReaderMutexLock lock(&mutex_);
+    if (nodes_.count(type) > 0) {
+      VLOG(2) << "RuntimeEngineGraph::AddEngine(): Type " << EngineTypeName(type)
+              << " already exists";
+      return;
+    }
   }
+  // Reads files, and typing need not wait for that.
   std::unique_ptr<Engine> engine = CreateEngine(definition);
   if (engine == nullptr) {
     VLOG(2) << "RuntimeEngineGraph::AddEngine(): No instance for type " << EngineTypeName(type);
     return;
   }
-  if (const auto pending = pending_params_.extract(type))
+  MutexLock lock(&mutex_);
+  if (nodes_.count(type) > 0) return;  // another thread was faster
+  if (const auto pending = pending_params_.extract(type)) {
     engine->SetRuntimeParams(pending.mapped());
+  }
   Node& node = nodes_[type];
   node.engine = std::move(engine);
   for (const int dependency : definition.dependencies()) {
