@@ -64,6 +64,7 @@ bool KeyboardClient::LoadModel(const std::string& language, const std::string& p
 bool KeyboardClient::LoadUserHistory(const std::string& language, const std::string& path) {
   LanguageModelDescriptor model;
   model.set_type(LanguageModelDescriptor::USER_HISTORY);
+  model.set_version_code(LanguageModelDescriptor::VERSION_MUTABLE_TRIEMAP);
   model.set_language_code(language);
   model.set_file_path(path);
   return decoders_->LoadDynamicLanguageModel(model);

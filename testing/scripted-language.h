@@ -104,7 +104,7 @@ class ScriptedLanguage : public keyboard::decoder::PersonalizedDecoder {
     return true;
   }
   bool UnloadDynamicLm(std::string_view) override { return false; }
-  bool FlushDynamicLm(std::string_view) override { return false; }
+  std::optional<bool> FlushDynamicLm(std::string_view) override { return std::nullopt; }
   void IncrementTerm(std::string_view, std::string_view, std::string_view, int32_t,
                      int64_t) override {}
   int32_t GetTermCount(std::string_view, std::string_view, std::string_view) const override {

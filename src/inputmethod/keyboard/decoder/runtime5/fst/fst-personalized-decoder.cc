@@ -363,9 +363,10 @@ bool FstPersonalizedDecoder::UnloadDynamicLm(std::string_view lm_path) {
   return true;
 }
 
-bool FstPersonalizedDecoder::FlushDynamicLm(std::string_view lm_path) {
+std::optional<bool> FstPersonalizedDecoder::FlushDynamicLm(std::string_view lm_path) {
   // A model that is written is read again afterwards.
   WriterMutexLock lock(&mutex_);
+  if (!IsOpen(lm_path)) return std::nullopt;
   return user_models_->Flush(lm_path);
 }
 

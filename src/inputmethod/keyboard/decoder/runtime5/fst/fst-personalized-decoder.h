@@ -61,7 +61,7 @@ class FstPersonalizedDecoder : public PersonalizedDecoder {
 
   bool LoadDynamicLm(const LanguageModelDescriptor& descriptor, bool create) override;
   bool UnloadDynamicLm(std::string_view lm_path) override;
-  bool FlushDynamicLm(std::string_view lm_path) override;
+  std::optional<bool> FlushDynamicLm(std::string_view lm_path) override;
   void IncrementTerm(std::string_view lm_path, std::string_view term, std::string_view context,
                      int32_t delta, int64_t time) override;
   int32_t GetTermCount(std::string_view lm_path, std::string_view term,

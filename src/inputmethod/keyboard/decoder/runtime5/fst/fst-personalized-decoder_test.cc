@@ -187,7 +187,7 @@ TEST_F(PersonalizedDecoderTest, WordsOfTheUserWaitForTheirTurn) {
   for (const char* name : {"history", "contacts"}) {
     const std::string path = OpenUserModel(decoder.get(), name);
     decoder->IncrementTerm(path, std::string("zorp") + name[0], "", 1, kNow);
-    EXPECT_TRUE(decoder->FlushDynamicLm(path));
+    EXPECT_EQ(decoder->FlushDynamicLm(path), true);
   }
   options_.decoder_params.set_new_vocabulary_budget_ms(0);
   decoder = Load();

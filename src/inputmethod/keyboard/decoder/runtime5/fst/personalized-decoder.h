@@ -84,7 +84,8 @@ class PersonalizedDecoder {
   virtual bool LoadDynamicLm(const LanguageModelDescriptor& descriptor, bool create) = 0;
   // Closes it, unwritten.
   virtual bool UnloadDynamicLm(std::string_view lm_path) = 0;
-  virtual bool FlushDynamicLm(std::string_view lm_path) = 0;
+  // Whether its file is up to date now; nothing when it is not open.
+  virtual std::optional<bool> FlushDynamicLm(std::string_view lm_path) = 0;
 
   // Counts a term after the words of the context, or with a negative `delta` forgets as much. The
   // time is in seconds since 1970.

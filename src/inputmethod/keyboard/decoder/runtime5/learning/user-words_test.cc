@@ -61,6 +61,14 @@ class UserWordsTest : public testing::Test {
 
   std::string history() const { return user_.path() + "/history"; }
 
+  bool IsStored(std::string_view text) const {
+    for (const char* file : {"/history", "/blacklist", "/adapt_state.en.dat"}) {
+      const std::string bytes = fixtures::ReadFile(user_.path() + file);
+      if (bytes.find(text) != std::string::npos) return true;
+    }
+    return false;
+  }
+
   // Types into a new text field. What was typed before has been sent off.
   std::string Type(std::string_view text) {
     client_->OpenField();
@@ -90,6 +98,87 @@ TEST_F(UserWordsTest, LearnsWordsAndPhrases) {
     EXPECT_TRUE(decoders_.FlushPersonalizedDataToDisk());
     Start();
   }
+}
+
+TEST_F(UserWordsTest, ForgetsWhatItIsTold) {
+  for (int i = 0; i < 3; ++i) Type("see you zorblax hello ");
+  decoders_.FlushPersonalizedDataToDisk();
+  EXPECT_TRUE(IsStored("zorblax"));
+  Type("see you ");
+  ASSERT_TRUE(client_->Forget("zorblax"));
+  for (const bool restarted : {false, true}) {
+    Type("see you ");
+    EXPECT_THAT(client_->suggestions(), Not(Contains("zorblax"))) << restarted;
+    client_->Type("zorbla");
+    EXPECT_THAT(client_->suggestions(), Not(Contains("zorblax"))) << restarted;
+    client_->OpenField();
+    decoders_.FlushPersonalizedDataToDisk();
+    EXPECT_FALSE(IsStored("zorblax")) << restarted;
+    EXPECT_THAT(decoders_.GetLanguageModelsContainingTerms("hello"), Contains(history()));
+    Start();
+  }
+
+  // The model's own words go on the blacklist, until they are typed again.
+  Type("good ");
+  ASSERT_TRUE(client_->Forget("night"));
+  Type("good ");
+  EXPECT_THAT(client_->suggestions(), Not(Contains("night")));
+  EXPECT_THAT(decoders_.GetBlacklistedWords().words(), Contains("night"));
+  Type("good night ");
+  Type("good ");
+  EXPECT_THAT(client_->suggestions(), Contains("night"));
+  EXPECT_THAT(decoders_.GetBlacklistedWords().words(), Not(Contains("night")));
+}
+
+TEST_F(UserWordsTest, NeverStoresPrivateText) {
+  KeyboardRuntimeParams params = fixtures::UsualRuntimeParams();
+  params.set_user_history_learning(false);
+  client_->SetParams(params);
+  Type("see you quixotic ");
+  client_->SetParams(fixtures::UsualRuntimeParams());
+  client_->Type("hello ");
+  for (int i = 0; i < 8; ++i) client_->Backspace();
+  client_->Type("c how ");
+  EXPECT_EQ(client_->text(), "see you quixotic how ");
+  Type("hello zorblax ");
+  decoders_.FlushPersonalizedDataToDisk();
+  EXPECT_TRUE(IsStored("zorblax"));
+  EXPECT_FALSE(IsStored("xoti"));
+  EXPECT_FALSE(IsStored("how"));
+}
+
+TEST_F(UserWordsTest, CorrectsLessWhoTakesItBack) {
+  KeyboardRuntimeParams params = fixtures::UsualRuntimeParams();
+  params.mutable_adaptation_settings()->mutable_autocorrection()->set_enabled(true);
+  const auto penalty = [this] {
+    return decoders_.GetDebugState()
+        .adaptation_debug_state()
+        .per_locale(0)
+        .current_params()
+        .literal_start_penalty();
+  };
+  client_->SetParams(params);
+  const float at_first = penalty();
+  EXPECT_EQ(Type("gello "), "hello ");
+  const float accepted = penalty();
+  EXPECT_GT(accepted, at_first);
+  client_->Backspace();
+  client_->Type(" ");
+  EXPECT_EQ(client_->text(), "gello ");
+  const float reverted = penalty();
+  EXPECT_LT(reverted, at_first);
+  for (int i = 0; i < 100; ++i) {
+    Type("gello ");
+    client_->Backspace();
+    client_->Type(" ");
+  }
+  const float last = penalty();
+  EXPECT_LT(last, reverted);
+  EXPECT_GE(last, 0.7f * at_first);
+  decoders_.FlushPersonalizedDataToDisk();
+  Start();
+  client_->SetParams(params);
+  EXPECT_EQ(penalty(), last);
 }
 
 }  // namespace

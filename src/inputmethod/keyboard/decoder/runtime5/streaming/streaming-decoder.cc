@@ -162,10 +162,14 @@ void StreamingDecoder::UnloadDynamicLm(std::string_view lm_filename) {
 
 bool StreamingDecoder::FlushDynamicLm(std::string_view lm_filename) {
   MutexLock lock(&mutex_);
-  bool flushed = false;
-  for (const auto& worker : workers_) flushed |= worker->FlushDynamicLm(lm_filename);
-  if (!flushed) LOG(ERROR) << "Cannot flush: unknown lm_filename: " << lm_filename;
-  return flushed;
+  bool is_known = false, flushed = true;
+  for (const auto& worker : workers_) {
+    const std::optional<bool> result = worker->FlushDynamicLm(lm_filename);
+    is_known |= result.has_value();
+    flushed &= result.value_or(true);
+  }
+  if (!is_known) LOG(ERROR) << "Cannot flush: unknown lm_filename: " << lm_filename;
+  return is_known && flushed;
 }
 
 // Settings
