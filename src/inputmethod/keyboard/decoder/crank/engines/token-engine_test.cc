@@ -8,7 +8,8 @@
 #include <cmath>
 #include <set>
 
-#include "absl/strings/str_join.h"
+#include "inputmethod/keyboard/decoder/metrics/metrics-manager.h"
+#include "inputmethod/keyboard/decoder/proto/metrics.pb.h"
 #include "testing/files.h"
 #include "testing/tflite-model.h"
 
@@ -155,33 +156,47 @@ TEST_F(TokenEngineTest, CountsOfNoneAreNoScale) {
   for (const auto& [text, score] : suggestions) EXPECT_TRUE(std::isfinite(score)) << text;
 }
 
+// The metrics tell what is wrong with an engine, 0 for nothing.
 TEST_F(TokenEngineTest, IsReadyWhenItsFilesAre) {
+  auto* const metrics = metrics::MetricsManager::GetInstance();
+  metrics->Enable();
+  const auto set_up = [&] {
+    const bool is_ready = CreateEngine(engine_)->IsReady();
+    const metrics::MetricsInfo info =
+        metrics->GetMetricsByClientId(metrics::MetricsManager::kNoClient);
+    EXPECT_EQ(info.integer_histograms_size(), 1);
+    EXPECT_EQ(info.integer_histograms(0).name(), "Crank.Engine.Emoji.Setup");
+    EXPECT_EQ(info.integer_histograms(0).value() == 0, is_ready);
+    return info.integer_histograms(0).value();
+  };
   AddEmojiFiles();
+  EXPECT_EQ(set_up(), 0);
   const struct {
     int file;
     std::string bytes;
-    bool is_ready;
+    int outcome;
   } kCases[] = {
-      {0, fixtures::NextTokenModel(), false},  // not as it is stored
-      {1, "a -3\n", false},
-      {1, "a 4294967299\n", false},
-      {1, "", true},
-      {2, "🎂 4 5\n", false},
-      {3, "😀,12\n\n🎂,1\n", false},
-      {3, "😀\n", false},
-      {3, "", true},
-      {3, "😀,12", true},
+      {0, fixtures::NextTokenModel(), 6},  // not as it is stored
+      {1, "a -3\n", 3},
+      {1, "a 4294967299\n", 3},
+      {1, "", 0},
+      {2, "🎂 4 5\n", 4},
+      {3, "😀,12\n\n🎂,1\n", 5},
+      {3, "😀\n", 5},
+      {3, "", 0},
+      {3, "😀,12", 0},
   };
   for (const auto& c : kCases) {
     const std::string& path = engine_.model_files(c.file).file_path();
     const std::string usual = fixtures::ReadFile(path);
     fixtures::WriteFile(path, c.bytes);
-    EXPECT_EQ(CreateEngine(engine_)->IsReady(), c.is_ready) << c.file << c.bytes.substr(0, 20);
+    EXPECT_EQ(set_up(), c.outcome) << c.file << c.bytes.substr(0, 20);
     fixtures::WriteFile(path, usual);
   }
-  EXPECT_TRUE(CreateEngine(engine_)->IsReady());
   AddFile("");
-  EXPECT_FALSE(CreateEngine(engine_)->IsReady());
+  EXPECT_EQ(set_up(), 2);
+  engine_.clear_params();
+  EXPECT_EQ(set_up(), 1);
 }
 
 }  // namespace
