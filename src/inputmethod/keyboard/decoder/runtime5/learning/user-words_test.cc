@@ -45,12 +45,13 @@ class UserWordsTest : public testing::Test {
   UserWordsTest() { Start(); }
 
   // Everything is written first.
-  void Start() {
+  void Start() { Start(model_->path()); }
+  void Start(const std::string& model) {
     KeyboardDecoderParams params = fixtures::SessionParams({"en"});
     params.set_adaptation_state_dir(user_.path());
     CreateDecoderSession(params, &decoders_, &bad_words_);
     client_ = std::make_unique<KeyboardClient>(&decoders_);
-    EXPECT_TRUE(client_->LoadModel("en", model_->path()));
+    EXPECT_TRUE(client_->LoadModel("en", model));
     EXPECT_TRUE(client_->LoadUserHistory("en", history()));
     LanguageModelDescriptor blacklist;
     blacklist.set_type(LanguageModelDescriptor::BLACKLIST);
@@ -97,6 +98,21 @@ TEST_F(UserWordsTest, LearnsWordsAndPhrases) {
     EXPECT_THAT(client_->suggestions(), Contains("zorblax")) << time;
     EXPECT_TRUE(decoders_.FlushPersonalizedDataToDisk());
     Start();
+  }
+}
+
+TEST_F(UserWordsTest, LearnsInAModelThatSpellsItsWords) {
+  fst::FstModelParams params = fixtures::SmallModelParams();
+  params.set_lm_type(fst::CHAR_LM);
+  params.set_word_terminator_symbol(fixtures::kWordTerminator);
+  const fixtures::TemporaryDirectory model;
+  ASSERT_TRUE(fixtures::WriteKeyboardModel(
+      fixtures::BuildCharacterModel(fixtures::SmallWordCounts()), params, model.path()));
+  for (const int times : {3, 0}) {
+    Start(model.path());
+    for (int i = 0; i < times; ++i) Type("hello zorblax ");
+    Type("hello zorbl");
+    EXPECT_THAT(client_->suggestions(), Contains("zorblax")) << times;
   }
 }
 
