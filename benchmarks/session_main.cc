@@ -1,6 +1,6 @@
 // Times key presses through a whole decoder session, each with its request for suggestions: with
 // one language and with two, 50,000 words each, in an empty text field and behind 10,000
-// characters.
+// characters. The session learns what is typed.
 #include <algorithm>
 #include <cstdio>
 #include <memory>
@@ -41,8 +41,9 @@ std::unique_ptr<Model> MakeModel(int num_words) {
   auto model = std::make_unique<Model>();
   std::vector<fixtures::PairCount> pairs;
   fixtures::GenerateCounts(num_words, kNumPairs, &model->words, &pairs);
-  CHECK(fixtures::WriteKeyboardModel(fixtures::BuildKeyboardModel(model->words, pairs),
-                                     fixtures::LargeModelParams(), model->directory.path()));
+  CHECK(fixtures::WriteKeyboardModel(
+      fixtures::BuildKeyboardModel(model->words, pairs, {/*literals=*/false, /*user_words=*/true}),
+      fixtures::LargeModelParams(), model->directory.path()));
   return model;
 }
 
@@ -92,7 +93,9 @@ int main() {
         &bad_words);
     KeyboardClient client(&decoders);
     for (size_t i = 0; i < num_languages; ++i) {
-      CHECK(client.LoadModel(languages[i], models[i]->directory.path()));
+      const std::string& path = models[i]->directory.path();
+      CHECK(client.LoadModel(languages[i], path));
+      CHECK(client.LoadUserHistory(languages[i], absl::StrCat(path, "/user", num_languages)));
     }
     const std::string name = num_languages == 1 ? "one language" : "two languages";
     Report(name.c_str(), Type(*models[0], "", &client));

@@ -111,12 +111,15 @@ TEST(SessionChangesTest, ANewSessionWaitsForAllThatMayWriteItsFiles) {
   EXPECT_THAT(written.names(), testing::Contains("fourth"));
 }
 
-// Two type, one changes settings and loads models, one replaces the session.
+// Two type and teach, one changes settings, loads and saves, one replaces the session.
 TEST(SessionChangesTest, EveryoneMayCallAtOnce) {
-  const fixtures::TemporaryDirectory model;
+  const fixtures::TemporaryDirectory model, user;
   ASSERT_TRUE(fixtures::WriteKeyboardModel(
-      fixtures::BuildKeyboardModel(fixtures::SmallWordCounts(), fixtures::SmallPairCounts()),
+      fixtures::BuildKeyboardModel(fixtures::SmallWordCounts(), fixtures::SmallPairCounts(),
+                                   {/*literals=*/false, /*user_words=*/true}),
       model.path()));
+  KeyboardRuntimeParams params = fixtures::UsualRuntimeParams();
+  params.mutable_adaptation_settings()->mutable_autocorrection()->set_enabled(true);
   // Clients that miss a change of the session are told so in the log, again and again.
   testing::internal::CaptureStderr();
   Decoders decoders;
@@ -126,11 +129,12 @@ TEST(SessionChangesTest, EveryoneMayCallAtOnce) {
   std::vector<std::thread> threads;
   for (int i = 0; i < 2; ++i) {
     threads.emplace_back([&] {
-      fixtures::KeyboardClient client(&decoders);
+      fixtures::KeyboardClient client(&decoders, params);
       while (!done) {
         client.OpenField("good");
-        client.Type(" gello wrold ");
+        client.Type(" zorblax gello wrold ");
         client.Backspace();
+        if (!client.suggestions().empty()) client.Forget(client.suggestions().back());
         client.Gesture("hello");
         if (!client.suggestions().empty()) client.Pick(client.suggestions().back());
         decoders.GetPredictionContext();
@@ -143,6 +147,9 @@ TEST(SessionChangesTest, EveryoneMayCallAtOnce) {
       fixtures::KeyboardClient client(&decoders);
       client.LoadModel("en", model.path());
       client.LoadModel("de", model.path());
+      client.LoadUserHistory("en", user.path() + "/en");
+      client.LoadUserHistory("de", user.path() + "/de");
+      client.SetParams(params);
       decoders.SetDecoderExperimentParams({});
       decoders.FlushPersonalizedDataToDisk();
       decoders.GetDebugState();

@@ -137,7 +137,11 @@ TEST_F(AdaptationLearnerTest, RevertedCorrectionsMakeTypedTextCheaper) {
 
   for (int i = 0; i < 10; ++i) Learn(Reverted());
   EXPECT_FLOAT_EQ(penalty(), 7) << "the lower bound";
-  EXPECT_TRUE(learner_->FlushToDisk());
+  {
+    const fixtures::FullDisk disk(10);
+    EXPECT_FALSE(learner_->FlushToDisk());
+  }
+  EXPECT_TRUE(learner_->FlushToDisk()) << "it is still to be saved";
   EXPECT_TRUE(Start());
   EXPECT_FLOAT_EQ(penalty(), 7) << "after a restart";
   EXPECT_THAT(log_.histograms["Adaptation.LiteralStartPenalty"], Contains(10100));

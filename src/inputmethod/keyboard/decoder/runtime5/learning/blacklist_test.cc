@@ -66,6 +66,10 @@ TEST_F(BlacklistTest, SurvivesInItsFile) {
   EXPECT_FALSE(list.Load());
   list.AddTerm("bad word");
   list.AddGreylistTerm("meh", "en", 1.5f);
+  {
+    const fixtures::FullDisk disk(10);
+    EXPECT_FALSE(list.Save());
+  }
   ASSERT_TRUE(list.Save());
   const std::string file = fixtures::ReadFile(path_);
   struct stat status;

@@ -195,6 +195,14 @@ TEST_F(UserWordsTest, CorrectsLessWhoTakesItBack) {
   Start();
   client_->SetParams(params);
   EXPECT_EQ(penalty(), last);
+
+  // Values that make no sense may come from outside.
+  LmAdaptationParams* const override =
+      params.mutable_adaptation_settings()->mutable_overrides()->add_lm_params();
+  override->set_lm_type(LanguageModelDescriptor::USER_HISTORY);
+  override->set_lm_scale(1.5f);
+  client_->SetParams(params);
+  EXPECT_EQ(Type("wrold "), "world ");
 }
 
 }  // namespace
