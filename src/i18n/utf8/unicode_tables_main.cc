@@ -1,11 +1,13 @@
-// Prints the tables of `case_mapping_data.h` ("case") or `unicode_property_data.h` ("property")
-// from the Unicode data of the installed ICU, restricted to what Unicode 12.1 knew. From the root:
+// Prints the tables of `case_mapping_data.h` ("case"), `unicode_property_data.h` ("property") or
+// `nlp/vask/script-data.h` ("script") from the Unicode data of the installed ICU, restricted to
+// what Unicode 12.1 knew. From the root:
 //
 //   ninja -C build/release unicode_tables
 //   build/release/unicode_tables case | clang-format > src/i18n/utf8/case_mapping_data.h
 
 #include <unicode/uchar.h>
 #include <unicode/unistr.h>
+#include <unicode/uscript.h>
 
 #include <cstdint>
 #include <cstdio>
@@ -132,6 +134,37 @@ void PrintProperties() {
   std::printf("#endif  // I18N_UTF8_UNICODE_PROPERTY_DATA_H_\n");
 }
 
+// Neighbouring ranges of a script are one, across up to four code points that mean nothing yet.
+// Characters that several scripts share belong to none.
+void PrintScripts() {
+  constexpr int32_t kArmenianFullStop = 0x589;
+  constexpr int32_t kWidestGap = 4;
+  std::printf(
+      "#ifndef NLP_VASK_SCRIPT_DATA_H_\n#define NLP_VASK_SCRIPT_DATA_H_\n\n#include "
+      "\"i18n/utf8/codepoint_table.h\"\n\n// Written by `unicode_tables_main.cc` with ICU %s from "
+      "the script data of Unicode 12.0.\n\nstruct ScriptRange : CodepointRange {\nint32_t "
+      "script;  // a UScriptCode\n};\n\nconstexpr ScriptRange kScripts[] = {\n",
+      std::string(U_ICU_VERSION, 2).c_str());
+  int32_t first = 0;
+  int32_t last = 0;
+  int32_t script = USCRIPT_COMMON;  // none yet
+  for (int32_t c = 0; c <= kLastCodepoint + 1; ++c) {
+    if (c <= kLastCodepoint && !IsAssignedIn(c, 12, 0)) continue;
+    UErrorCode error = U_ZERO_ERROR;
+    int32_t next = c > kLastCodepoint ? USCRIPT_COMMON : uscript_getScript(c, &error);
+    if (next == USCRIPT_INHERITED || next == USCRIPT_UNKNOWN || c == kArmenianFullStop) {
+      next = USCRIPT_COMMON;
+    }
+    if (next != script || c - last > kWidestGap + 1) {
+      if (script != USCRIPT_COMMON) std::printf("{{0x%X, 0x%X}, %d},\n", first, last, script);
+      first = c;
+      script = next;
+    }
+    last = c;
+  }
+  std::printf("};\n\n#endif  // NLP_VASK_SCRIPT_DATA_H_\n");
+}
+
 }  // namespace
 
 int main(int argc, char** argv) {
@@ -140,8 +173,10 @@ int main(int argc, char** argv) {
     PrintCaseMappings();
   } else if (table == "property") {
     PrintProperties();
+  } else if (table == "script") {
+    PrintScripts();
   } else {
-    std::fprintf(stderr, "Usage: unicode_tables case|property\n");
+    std::fprintf(stderr, "Usage: unicode_tables case|property|script\n");
     return 2;
   }
   return 0;
