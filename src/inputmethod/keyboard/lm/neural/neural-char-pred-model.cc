@@ -160,7 +160,9 @@ const NeuralCharPredictionModel::Reading& NeuralCharPredictionModel::Read(std::s
   void* const state = engine_->GetState(&state_size);
   const Reading* const before = begin.empty() ? nullptr : Find(begin);
   engine_->ResetState();
-  if (before != nullptr) std::memcpy(state, before->state.data(), state_size);
+  if (before != nullptr && state_size > 0) {
+    std::memcpy(state, before->state.data(), state_size);
+  }
 
   const ::fst::SymbolTable& symbols = serializer_.input_syms();
   const std::string_view rest = before == nullptr ? text : text.substr(begin.size());
