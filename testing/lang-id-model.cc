@@ -11,6 +11,7 @@
 #include "nlp/vask/feature-extractor.h"
 #include "nlp/vask/lang-id-text.h"
 #include "nlp/vask/model-provider.h"
+#include "testing/trained-layer.h"
 
 namespace fixtures {
 namespace {
@@ -142,47 +143,6 @@ constexpr int kSamples = 100000;
 constexpr float kRate = 0.05f;
 constexpr float kEmbeddingRate = 10 * kRate;
 
-using Values = std::vector<float>;
-
-Values RandomValues(size_t size, float deviation, std::mt19937* random) {
-  std::normal_distribution<float> normal(0, deviation);
-  Values values(size);
-  for (float& value : values) value = normal(*random);
-  return values;
-}
-
-// A layer that learns by gradient descent, one sample at a time.
-struct TrainedLayer {
-  TrainedLayer(size_t inputs, size_t outputs, std::mt19937* random)
-      : weights(RandomValues(inputs * outputs, 1 / std::sqrt(static_cast<float>(inputs)), random)),
-        bias(outputs) {}
-
-  Values Compute(const Values& input) const {
-    Values output = bias;
-    for (size_t i = 0; i < input.size(); ++i) {
-      for (size_t o = 0; o < bias.size(); ++o) output[o] += input[i] * weights[i * bias.size() + o];
-    }
-    return output;
-  }
-
-  // Takes a step down, and answers the gradient at the input.
-  Values Learn(const Values& input, const Values& gradient, float rate) {
-    Values at_input(input.size());
-    for (size_t i = 0; i < input.size(); ++i) {
-      for (size_t o = 0; o < bias.size(); ++o) {
-        float& weight = weights[i * bias.size() + o];
-        at_input[i] += gradient[o] * weight;
-        weight -= rate * gradient[o] * input[i];
-      }
-    }
-    for (size_t o = 0; o < bias.size(); ++o) bias[o] -= rate * gradient[o];
-    return at_input;
-  }
-
-  Values weights;
-  Values bias;
-};
-
 class Trainer {
  public:
   explicit Trainer(size_t num_languages)
@@ -196,13 +156,7 @@ class Trainer {
     const Values input = Embed(features);
     Values units = hidden_.Compute(input);
     for (float& unit : units) unit = std::max(unit, 0.0f);
-    Values gradient = softmax_.Compute(units);
-    const float highest = *std::max_element(gradient.begin(), gradient.end());
-    float sum = 0;
-    for (float& score : gradient) sum += score = std::exp(score - highest);
-    for (float& probability : gradient) probability /= sum;
-    gradient[language] -= 1;
-
+    Values gradient = SoftmaxGradient(softmax_.Compute(units), language);
     const float left = 1 - progress;
     gradient = softmax_.Learn(units, gradient, kRate * left);
     for (size_t i = 0; i < units.size(); ++i) {

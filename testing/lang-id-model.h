@@ -45,6 +45,10 @@ std::vector<LanguageWords> ReadLanguages(const std::string& folder);
 // of letters and at scripts.
 std::string TrainLangIdModel(const std::vector<LanguageWords>& languages);
 
+// The same with TensorFlow Lite, by single letters: good for languages that write differently. Its
+// operators of our own are all of those that there are.
+std::string TrainTfliteLangIdModel(const std::vector<LanguageWords>& languages);
+
 }  // namespace fixtures
 
 #endif  // TESTING_LANG_ID_MODEL_H_

@@ -64,10 +64,23 @@ int32_t TfliteModelMaker::AddVariable(Shape shape) {
   return tensor;
 }
 
-int32_t TfliteModelMaker::AddConstant(Shape shape, const std::vector<float>& values) {
-  const int32_t tensor = AddTensor(std::move(shape));
-  graph_.tensors[tensor]->buffer = AddBuffer(Bytes(values));
+int32_t TfliteModelMaker::AddFilled(Shape shape, tflite::TensorType type,
+                                    std::vector<uint8_t> bytes) {
+  const int32_t tensor = AddTensor(std::move(shape), type);
+  graph_.tensors[tensor]->buffer = AddBuffer(std::move(bytes));
   return tensor;
+}
+
+int32_t TfliteModelMaker::AddConstant(Shape shape, const std::vector<float>& values) {
+  return AddFilled(std::move(shape), tflite::TensorType_FLOAT32, Bytes(values));
+}
+
+int32_t TfliteModelMaker::AddByteConstant(Shape shape, const std::vector<uint8_t>& values) {
+  return AddFilled(std::move(shape), tflite::TensorType_UINT8, values);
+}
+
+int32_t TfliteModelMaker::AddIntegerConstant(Shape shape, const std::vector<int32_t>& values) {
+  return AddFilled(std::move(shape), tflite::TensorType_INT32, Bytes(values));
 }
 
 int32_t TfliteModelMaker::AddStrings(const std::vector<std::string>& strings) {
@@ -81,9 +94,7 @@ int32_t TfliteModelMaker::AddStrings(const std::vector<std::string>& strings) {
   head.push_back(4 * (count + 2) + text.size());
   std::vector<uint8_t> bytes = Bytes(head);
   bytes.insert(bytes.end(), text.begin(), text.end());
-  const int32_t tensor = AddTensor({count}, tflite::TensorType_STRING);
-  graph_.tensors[tensor]->buffer = AddBuffer(std::move(bytes));
-  return tensor;
+  return AddFilled({count}, tflite::TensorType_STRING, std::move(bytes));
 }
 
 void TfliteModelMaker::SetQuantization(int32_t tensor, float scale, int64_t zero_point) {

@@ -24,6 +24,8 @@ class TfliteModelMaker {
   // One that keeps its values from run to run.
   int32_t AddVariable(Shape shape);
   int32_t AddConstant(Shape shape, const std::vector<float>& values);
+  int32_t AddByteConstant(Shape shape, const std::vector<uint8_t>& values);
+  int32_t AddIntegerConstant(Shape shape, const std::vector<int32_t>& values);
   // Strings that are part of the model, such as labels.
   int32_t AddStrings(const std::vector<std::string>& strings);
   // For 8-bit tensors: the value is scale * (byte - zero_point).
@@ -40,6 +42,7 @@ class TfliteModelMaker {
   std::string Finish(const Tensors& inputs, const Tensors& outputs);
 
  private:
+  int32_t AddFilled(Shape shape, tflite::TensorType type, std::vector<uint8_t> bytes);
   uint32_t AddBuffer(std::vector<uint8_t> bytes);
   void AddOperator(tflite::OperatorCodeT code, tflite::OperatorT op);
 

@@ -147,12 +147,13 @@ TEST(LangIdTest, RefusesModelsThatDoNotFitTogether) {
     EXPECT_FALSE(is_valid(Parameters(kPairs), network)) << &change - kChanges;
   }
   EXPECT_FALSE(is_valid(Parameters(std::string(kPairs) + " " + kPairs), SmallNetwork()));
+  EXPECT_FALSE(is_valid(Parameters(""), SmallNetwork()));
   ModelParameters parameters = Parameters(kPairs);
   parameters[0].second = "";
   EXPECT_FALSE(is_valid(parameters, SmallNetwork()));
 }
 
-// The tiny detector of scripts has 12 of them, however many a model asks for.
+// Good models may have fewer rows than ids: not all ids come up.
 TEST(LangIdTest, FindsNothingWhereANetworkIsBroken) {
   const std::string too_few_rows = LangIdModel(Parameters(kTriples), SmallNetwork());
   EXPECT_EQ(FindText(too_few_rows, "abc"), "und 1.0000");
@@ -197,9 +198,6 @@ TEST(ModelProviderTest, ChecksumFindsEveryChangeOfContent) {
 
 // Old models have no checksum. Sanitizers see what is read outside of one.
 TEST(LangIdTest, SurvivesDamagedModels) {
-  const std::string model =
-      LangIdModel(Parameters(std::string(kPairs) + ";continuous-bag-of-relevant-scripts"),
-                  SmallNetwork(), false);
   const std::string good = LangIdModel(Parameters(kPairs), SmallNetwork(), false);
   ASSERT_EQ(Find(good, "hello").size(), 2);
   for (size_t i = 0; i < good.size(); ++i) {
@@ -210,8 +208,7 @@ TEST(LangIdTest, SurvivesDamagedModels) {
       EXPECT_FALSE(Find(changed, "hello").empty());
     }
   }
-  EXPECT_EQ(FindText(model, "hello"), "und 1.0000");
-  EXPECT_EQ(LangId(ModelProvider::FromFile("/nowhere")).FindLanguages("hello").size(), 1);
+  EXPECT_FALSE(LangId(ModelProvider::FromFile("/nowhere")).is_valid());
 }
 
 }  // namespace
