@@ -160,6 +160,7 @@ TEST_F(TokenEngineTest, CountsOfNoneAreNoScale) {
 TEST_F(TokenEngineTest, IsReadyWhenItsFilesAre) {
   auto* const metrics = metrics::MetricsManager::GetInstance();
   metrics->Enable();
+  metrics->GetAllPendingMetrics();  // of earlier tests
   const auto set_up = [&] {
     const bool is_ready = CreateEngine(engine_)->IsReady();
     const metrics::MetricsInfo info =
