@@ -10,7 +10,6 @@
 #include "base/mutex.h"
 #include "inputmethod/keyboard/decoder/bad_word/bad-word-service.h"
 #include "inputmethod/keyboard/decoder/inputcontext/input-context-store.h"
-#include "inputmethod/keyboard/decoder/metrics/pelltrax-logger-interface.h"
 #include "inputmethod/keyboard/decoder/proto/android-decoder-params.pb.h"
 #include "inputmethod/keyboard/decoder/proto/keyboard-decoder-params.pb.h"
 #include "inputmethod/keyboard/decoder/runtime5/adaptation/adaptation-learner.h"
@@ -23,6 +22,7 @@
 #include "inputmethod/keyboard/decoder/runtime5/learning/blacklist-assembly.h"
 #include "inputmethod/keyboard/decoder/runtime5/learning/user-history-learner.h"
 #include "inputmethod/keyboard/decoder/runtime5/learning/vocabulary-store.h"
+#include "inputmethod/keyboard/decoder/runtime5/logging/pelltrax-logger.h"
 #include "inputmethod/keyboard/decoder/runtime5/params/decoding-context.h"
 #include "inputmethod/keyboard/decoder/runtime5/streaming/streaming-decoder.h"
 #include "inputmethod/keyboard/decoder/runtime5/transform/autospace-punctuation-transformer.h"
@@ -87,6 +87,7 @@ std::unique_ptr<AndroidDecoderWrapper> AssembleDecoderPipeline(const KeyboardDec
     if (parts.language_utils == nullptr) return nullptr;
   }
   LanguageUtilsDelegator* const utils = parts.language_utils.get();
+  if (parts.usage_logger == nullptr) parts.usage_logger = std::make_unique<PelltraxLogger>(utils);
   PelltraxLoggerInterface* const logger = parts.usage_logger.get();
 
   // The decoder tells the adaptation of each language that it loads.

@@ -1,19 +1,20 @@
 #include "inputmethod/keyboard/spatial_model/portable_training/spatial-model-featurizer.h"
 
-#include <absl/strings/str_split.h>
-
 #include <algorithm>
 #include <cmath>
 #include <memory>
 #include <string>
 #include <vector>
 
+#include "absl/strings/str_cat.h"
+#include "absl/strings/str_split.h"
 #include "base/logging.h"
 #include "base/strings.h"
 #include "inputmethod/keyboard/decoder/base/keyboard.h"
 #include "inputmethod/keyboard/decoder/base/touch-feature-sequence.h"
 #include "inputmethod/keyboard/decoder/base/touch-point-range.h"
 #include "inputmethod/keyboard/decoder/base/touch-utils.h"
+#include "util/task/status.h"
 #include "util/utf8/utf8.h"
 
 namespace keyboard {
@@ -88,7 +89,8 @@ std::set<ExtractionPattern> ParseExtractionPattern(std::string_view text) {
     if (ExtractionPattern_Parse(std::string(name), &pattern)) {
       patterns.insert(pattern);
     } else {
-      LOG(ERROR) << "Failed to parse extraction pattern " << StdSv(name);
+      LOG(ERROR) << util::MakeStatus(util::kInvalidArgument,
+                                     absl::StrCat("Failed to parse extraction pattern ", name));
     }
   }
   return patterns;
