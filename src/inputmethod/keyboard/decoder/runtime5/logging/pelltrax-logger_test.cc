@@ -179,6 +179,30 @@ TEST_F(PelltraxLoggerTest, EachWayToAWordHasItsEvent) {
   }
 }
 
+TEST_F(PelltraxLoggerTest, ComparesAWordWithTheOneThatItReplaces) {
+  SetParams(false, /*user_edits=*/true);
+  const TextSpan typed = Typed();
+  const TextSpan corrected = SpanOf(TextSpan::AUTO_CORRECTION, "hello", &typed);
+  const TextSpan picked = SpanOf(TextSpan::SUGGESTION, "hello", &typed);
+  const struct {
+    const char* text;
+    const TextSpan* replaced;
+    int edit_kind;  // 0: no edit is reported
+  } kCases[] = {
+      {"hello", &typed, 1},     {"help", &typed, 2},      {"hellp", &corrected, 3},
+      {"HELLO", &corrected, 4},  // nothing but its capitals
+      {"jello", &corrected, 5},  // two keys side by side
+      {"world", &corrected, 0}, {"hello", &corrected, 0}, {"hellp", &picked, 0},
+  };
+  for (const auto& c : kCases) {
+    const TextSpan span = SpanOf(TextSpan::TAP, c.text, nullptr);
+    const MetricsInfo info =
+        Record([&] { logger_.LogNewSpan(span, DecoderResponseMetadata(), c.replaced); });
+    EXPECT_EQ(info.log_events(0).record().user_edit_metadata().edit_kind(), c.edit_kind)
+        << c.text << " for " << c.replaced->text();
+  }
+}
+
 TEST_F(PelltraxLoggerTest, ReportsRevertsDeletionsAndSpaces) {
   const struct {
     TextSpan::Source source;

@@ -39,7 +39,7 @@ import keyboard.decoder.TouchPoints.TouchPoint;
  * <p>The library has one decoder in a process, so only the newest keyboard works. Not thread-safe.
  */
 final class Keyboard {
-  private static final int CLIENT_ID = 1;
+  static final int CLIENT_ID = 1;
   private static final int NUM_SUGGESTIONS = 8;
   private static final int MILLIS_PER_KEY = 150;
   private static final int BACKSPACE = 8;

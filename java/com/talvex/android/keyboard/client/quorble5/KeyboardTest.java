@@ -1,7 +1,9 @@
 package com.talvex.android.keyboard.client.quorble5;
 
+import java.nio.charset.StandardCharsets;
 import java.nio.file.Path;
 import java.util.List;
+import java.util.Locale;
 import keyboard.decoder.KeyboardDecoder.GetInputContextRequest;
 import keyboard.decoder.KeyboardDecoder.GetInputContextResponse;
 import keyboard.decoder.KeyboardDecoder.TextSpan;
@@ -27,6 +29,17 @@ final class KeyboardTest {
       Console.type(line[0], keyboard, step -> checkContext(keyboard, line[0] + ", at " + step));
       Tests.expect(line[1], keyboard.field().toString(), line[0]);
       Tests.expect(line[2], keyboard.suggestedTexts().get(0), line[0]);
+    }
+    checkUsageLog();
+  }
+
+  /** It says how words came about, not which. */
+  private static void checkUsageLog() {
+    byte[] bytes = Decoder.getMetricsByClientIdNative(Keyboard.CLIENT_ID);
+    String log = new String(bytes, StandardCharsets.ISO_8859_1).toLowerCase(Locale.ROOT);
+    Tests.expect(true, log.contains("\b\013\022"), "a correction in the usage log");
+    for (String word : List.of("tomor", "tjan", "than", "birth", "how", "good")) {
+      Tests.expect(false, log.contains(word), word + " in the usage log");
     }
   }
 
