@@ -1,4 +1,4 @@
-// Makes a keyboard model directory from counted words and pairs of words.
+// Makes a keyboard model from counted words and pairs of words.
 #include <cerrno>
 #include <cmath>
 #include <cstring>
@@ -10,22 +10,24 @@
 
 #include "absl/strings/numbers.h"
 #include "absl/strings/str_split.h"
-#include "inputmethod/keyboard/decoder/fst/proto/fst-model-params.pb.h"
+#include "inputmethod/keyboard/decoder/fst/model/fst-model.h"
 #include "testing/keyboard-model.h"
 
 namespace {
 
 constexpr char kUsage[] =
-    "usage: model [--literals] [--user-words] [--defaults] WORDS PAIRS DIR\n"
+    "usage: model [--literals] [--user-words] [--defaults] [--networks] WORDS PAIRS MODEL\n"
     "\n"
     "WORDS  lines of word<TAB>count\n"
     "PAIRS  lines of word<TAB>word<TAB>count; the first word is <S> for a sentence start\n"
-    "DIR    the model directory to write\n"
+    "MODEL  the model directory to write; with --networks, the file\n"
     "\n"
     "--literals    also keep letters as typed that are no word\n"
     "--user-words  leave room for words that the user adds\n"
     "--defaults    keep the engine's own beam and costs of touches, which suit small "
-    "vocabularies\n";
+    "vocabularies\n"
+    "--networks    write a single file with small networks for touches, phrases and punctuation\n"
+    "              marks; with --literals, the first one reads taps alone\n";
 
 struct Line {
   std::vector<std::string> words;
@@ -78,6 +80,7 @@ std::optional<std::vector<Line>> ReadLines(const std::string& path, size_t num_w
 int main(int argc, char** argv) {
   std::vector<std::string> arguments;
   fixtures::ModelExtras extras;
+  bool with_networks = false;
   auto params = fixtures::LargeModelParams();
   for (int i = 1; i < argc; ++i) {
     const std::string argument = argv[i];
@@ -87,6 +90,8 @@ int main(int argc, char** argv) {
       extras.user_words = true;
     } else if (argument == "--defaults") {
       params = fixtures::SmallModelParams();
+    } else if (argument == "--networks") {
+      with_networks = true;
     } else {
       arguments.push_back(argument);
     }
@@ -109,7 +114,9 @@ int main(int argc, char** argv) {
     std::cerr << arguments[0] << ": no word that the letters a to z can type\n";
     return 1;
   }
-  if (!fixtures::WriteKeyboardModel(model, params, arguments[2])) return 1;
+  const bool written = with_networks ? fixtures::AddNetworks(model, params)->Write(arguments[2])
+                                     : fixtures::WriteKeyboardModel(model, params, arguments[2]);
+  if (!written) return 1;
   std::cerr << arguments[2] << ": " << model.lm->NumArcs(0) << " words";
   const size_t left_out = words.size() - model.lm->NumArcs(0);
   if (left_out > 0) {

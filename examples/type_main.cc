@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <cmath>
 #include <cstdio>
+#include <filesystem>
 #include <iostream>
 #include <optional>
 #include <string>
@@ -22,9 +23,9 @@ using keyboard::decoder::fst::FstDecoderHypothesis;
 using keyboard::decoder::fst::FstModel;
 
 constexpr char kUsage[] =
-    "usage: type DIR\n"
+    "usage: type MODEL\n"
     "\n"
-    "DIR  a model directory of whole words, as `model` writes it\n"
+    "MODEL  a model of whole words, as `model` writes it: a directory, or a file with networks\n"
     "\n"
     "Reads lines of CONTEXT<TAB>TYPED and answers each with up to ten candidates, best first, as\n"
     "\"word cost\" between tabs; with an empty line when there is none.\n"
@@ -120,9 +121,9 @@ int main(int argc, char** argv) {
     std::cerr << kUsage;
     return 2;
   }
-  const auto model = FstModel::LoadFromDirectory(argv[1]);
-  if (model == nullptr || model->lm_fst() == nullptr || model->lm_symbols() == nullptr ||
-      model->params().lm_type() != keyboard::decoder::fst::WORD_LM) {
+  const std::string folder = std::filesystem::absolute(argv[1]).parent_path();
+  const auto model = FstModel::Load(argv[1], /*cache_dir=*/folder);
+  if (model == nullptr || model->params().lm_type() != keyboard::decoder::fst::WORD_LM) {
     std::cerr << argv[1] << ": no model of whole words\n";
     return 1;
   }

@@ -15,6 +15,7 @@
 #include "testing/files.h"
 
 namespace keyboard::decoder::fst {
+class FstModel;
 class FstModelParams;
 }  // namespace keyboard::decoder::fst
 
@@ -86,6 +87,11 @@ bool WriteKeyboardModel(const KeyboardModel& model,
                         const keyboard::decoder::fst::FstModelParams& params,
                         const std::string& directory);
 bool WriteKeyboardModel(const KeyboardModel& model, const std::string& directory);
+
+// The same as the engine holds it, with networks for touches, phrases and punctuation marks. The
+// one for touches reads taps alone when the model also keeps text as typed.
+std::unique_ptr<keyboard::decoder::fst::FstModel> AddNetworks(
+    const KeyboardModel& model, const keyboard::decoder::fst::FstModelParams& params);
 
 // The 18 words and 8 pairs that most tests need: "hello world", "good night" and their neighbours.
 const std::vector<WordCount>& SmallWordCounts();

@@ -7,6 +7,7 @@
 namespace fixtures {
 namespace {
 
+constexpr int32_t kLinear = 0;
 constexpr int32_t kRectifier = 1;
 constexpr int32_t kLogSoftmax = 2;
 
@@ -163,6 +164,32 @@ std::unique_ptr<keyboard::spatial_model::NeuralSpatialModelSerializer> MakeNeura
       std::make_unique<keyboard::neural::BasicNeuralSymbolModelSerializer>(
           maker.Finish(), MakeSymbols({"<space>"}), MakeSymbols({"<epsilon>", "<space>"})),
       std::unique_ptr<::fst::SymbolTable>(key_symbols.Copy()), statistics, options);
+}
+
+std::unique_ptr<keyboard::neural::BasicNeuralModelSerializer> MakePhraseLengthModel(
+    float weight_of_length) {
+  NetworkMaker maker(/*n_inputs=*/2);  // the likelihood of a phrase and its number of characters
+  NetworkMaker::Weights weights(1, 2);
+  weights(0, 0) = 1;
+  weights(0, 1) = weight_of_length;
+  maker.AddDense(kLinear, weights, {});
+  return std::make_unique<keyboard::neural::BasicNeuralModelSerializer>(maker.Finish());
+}
+
+// The network is asked after the blank behind a word, so it remembers the letter before.
+std::unique_ptr<keyboard::lm::NeuralCharPredModelSerializer> MakePunctuationModel() {
+  auto inputs = MakeSymbols({" "});
+  auto outputs = std::make_unique<::fst::SymbolTable>("marks");
+  for (const char* output : {"-", "?"}) outputs->AddSymbol(output);
+  NetworkMaker maker(inputs->NumSymbols());
+  maker.AddMemory({1, 0});
+  NetworkMaker::Weights weights(2, inputs->NumSymbols());
+  weights(1, inputs->Find("w")) = 10;
+  maker.AddDense(kLogSoftmax, weights, {5, 0});
+  return std::make_unique<keyboard::lm::NeuralCharPredModelSerializer>(
+      std::make_unique<keyboard::neural::BasicNeuralSymbolModelSerializer>(
+          maker.Finish(), std::move(inputs), std::move(outputs)),
+      std::vector<keyboard::lm::CharThreshold>{{'?', /*in_sentence=*/2, /*after_word=*/1}});
 }
 
 }  // namespace fixtures

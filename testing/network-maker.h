@@ -5,6 +5,8 @@
 #include <memory>
 #include <vector>
 
+#include "inputmethod/keyboard/lm/neural/neural-char-pred-model.h"
+#include "inputmethod/keyboard/neural/neural-model-serializer.h"
 #include "inputmethod/keyboard/spatial_model/neural-spatial-model-serializer.h"
 #include "speech/tiv/engines/net/network_config.h"
 
@@ -53,6 +55,14 @@ class NetworkMaker {
 // them apart, which text that is kept as typed needs.
 std::unique_ptr<keyboard::spatial_model::NeuralSpatialModelSerializer> MakeNeuralSpatialModel(
     const ::fst::SymbolTable& key_symbols, bool has_memory);
+
+// A network that decides how long a phrase gets: by how likely it is, and by its length as much as
+// `weight_of_length` says.
+std::unique_ptr<keyboard::neural::BasicNeuralModelSerializer> MakePhraseLengthModel(
+    float weight_of_length);
+
+// A network that wants a question mark after words that end with "w", such as "how".
+std::unique_ptr<keyboard::lm::NeuralCharPredModelSerializer> MakePunctuationModel();
 
 }  // namespace fixtures
 

@@ -7,6 +7,7 @@
 #include "inputmethod/keyboard/decoder/fst/prediction/next-word-predictor-factory.h"
 #include "inputmethod/keyboard/decoder/fst/prediction/subword-completion-predictor.h"
 #include "inputmethod/keyboard/decoder/proto/decoder-adaptation.pb.h"
+#include "inputmethod/keyboard/spatial_model/neural-spatial-model.h"
 #include "speech/decoder2/rescoring/rescoring_lm_params.pb.h"
 #include "speech/portable/fst/augmented_symbol_table.h"
 #include "testing/typing.h"
@@ -17,6 +18,7 @@ namespace fixtures {
 using keyboard::decoder::CharSymbols;
 using keyboard::decoder::CharToWordFst;
 using keyboard::decoder::DynamicLmRescoringModel;
+using keyboard::decoder::KeyboardLayout;
 using keyboard::decoder::NextWordPredictorParts;
 using keyboard::decoder::TouchPointRange;
 using keyboard::decoder::fst::BikeyModel;
@@ -28,7 +30,9 @@ using keyboard::decoder::fst::FstModel;
 using keyboard::decoder::fst::FstModelParams;
 using keyboard::decoder::fst::LatencyAdaptingDecoder;
 using keyboard::decoder::fst::LmWordContext;
+using keyboard::decoder::fst::SpatialModel;
 using keyboard::decoder::fst::WordContextInterface;
+using keyboard::spatial_model::NeuralSpatialModel;
 using speech_decoder::FstSearchParams;
 
 std::unique_ptr<Typist> Typist::Create(const FstModel& model, Parts parts) {
@@ -55,6 +59,17 @@ std::unique_ptr<WordContextInterface> MakeContext(const FstModel& model,
   }
 }
 
+std::unique_ptr<SpatialModel> MakeSpatialModel(const FstModel& model,
+                                               const KeyboardLayout& layout) {
+  if (model.neural_spatial_model() == nullptr) {
+    return std::make_unique<BikeyModel>(layout, model.params().bikey_model_params(),
+                                        *model.key_symbols());
+  }
+  auto neural = NeuralSpatialModel::Create(model.neural_spatial_model(), {});
+  if (neural != nullptr) neural->SetKeyboardLayout(layout);
+  return neural;
+}
+
 }  // namespace
 
 std::unique_ptr<Typist> Typist::Create(const FstModel& model, const FstSearchParams& params,
@@ -67,8 +82,8 @@ std::unique_ptr<Typist> Typist::Create(const FstModel& model, const FstSearchPar
   typist->context_ = MakeContext(model, typist->word_symbols_.get());
   typist->spatial_model_ = std::move(parts.spatial_model);
   if (typist->spatial_model_ == nullptr) {
-    typist->spatial_model_ = std::make_unique<BikeyModel>(
-        layout, model.params().bikey_model_params(), *model.key_symbols());
+    typist->spatial_model_ = MakeSpatialModel(model, layout);
+    if (typist->spatial_model_ == nullptr) return nullptr;
   }
   if (CharSymbols(typist->word_symbols_.get(), nullptr).HasClosureSymbol()) {
     typist->user_words_ = std::make_unique<CharToWordFst>(

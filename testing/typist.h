@@ -24,7 +24,8 @@ class Typist {
  public:
   // What a caller may bring.
   struct Parts {
-    std::unique_ptr<keyboard::decoder::fst::SpatialModel> spatial_model;  // null: a `BikeyModel`
+    // Null: the network that comes with the model, else a `BikeyModel`.
+    std::unique_ptr<keyboard::decoder::fst::SpatialModel> spatial_model;
     // What the user has typed before; may be null. Must outlive the typist.
     keyboard::decoder::lm::DynamicLm* user_model = nullptr;
     // Tells how long decodes take.

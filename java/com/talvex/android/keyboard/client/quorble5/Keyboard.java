@@ -10,6 +10,8 @@ import keyboard.decoder.Keyboard.KeyboardLayout;
 import keyboard.decoder.Keyboard.KeyboardLayoutRequest;
 import keyboard.decoder.KeyboardDecoder.ClientDiff;
 import keyboard.decoder.KeyboardDecoder.DecodedCandidate;
+import keyboard.decoder.KeyboardDecoder.DecoderExperimentParams;
+import keyboard.decoder.KeyboardDecoder.DecoderExperimentParamsRequest;
 import keyboard.decoder.KeyboardDecoder.DecoderRequestMetadata;
 import keyboard.decoder.KeyboardDecoder.KeyPressRequest;
 import keyboard.decoder.KeyboardDecoder.KeyPressResponse;
@@ -79,6 +81,20 @@ final class Keyboard {
             .build()
             .toByteArray());
     setRuntimeParams(usualRuntimeParams().build());
+    useNetworks();
+  }
+
+  /** Of the models that are loaded from now on, if they bring any: for touches and for punctuation. */
+  private static void useNetworks() {
+    Decoder.setDecoderExperimentParamsNative(
+        DecoderExperimentParamsRequest.newBuilder()
+            .setParams(
+                DecoderExperimentParams.newBuilder()
+                    .setUseNeuralSpatialModel(true)
+                    .setEnablePunctuationPrediction(true))
+            .setClientId(CLIENT_ID)
+            .build()
+            .toByteArray());
   }
 
   /** Main models come first, then those of the user. */
