@@ -48,9 +48,11 @@ class TouchDataFeatureExtractor {
 
   int32_t num_features() const { return num_features_; }
   void UpdateKeyboardLayout(const decoder::KeyboardLayout& layout);
+  // False without a layout, and for one whose keys are all left out.
+  bool has_keyboard() const { return keyboard_ != nullptr; }
 
   // The points from one of `segments` on, up to the last point of the last segment. A segment goes
-  // on where it ended in the last call, or begins at its point 0. Empty while no layout has a key.
+  // on where it ended in the last call, or begins at its point 0. Empty without a keyboard.
   std::vector<FeatureFrame> ExtractFeatures(const std::vector<decoder::TouchData>& segments,
                                             int32_t first_segment, int32_t first_point);
 

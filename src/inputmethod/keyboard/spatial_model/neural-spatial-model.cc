@@ -203,6 +203,10 @@ void NeuralSpatialModel::Reset() {
 // Frames
 
 bool NeuralSpatialModel::ComputeScores(const decoder::TouchPointRange& range, bool incremental) {
+  if (!extractor_->has_keyboard()) {  // nothing is kept: a layout may still come
+    Reset();
+    return false;
+  }
   // What comes in may both end the last stroke and begin another.
   const int32_t last = static_cast<int32_t>(segments_.size()) - 1;
   const int32_t size = last < 0 ? 0 : segments_[last].touch_points_size();

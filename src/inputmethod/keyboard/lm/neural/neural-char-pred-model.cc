@@ -1,5 +1,6 @@
 #include "inputmethod/keyboard/lm/neural/neural-char-pred-model.h"
 
+#include <absl/container/flat_hash_set.h>
 #include <absl/strings/ascii.h>
 #include <absl/strings/str_cat.h>
 
@@ -79,10 +80,10 @@ std::unique_ptr<NeuralCharPredModelSerializer> NeuralCharPredModelSerializer::Re
     LOG(ERROR) << "Mismatching number of symbols and thresholds.";
   }
   std::vector<CharThreshold> thresholds;
+  absl::flat_hash_set<int32_t> seen;
   const size_t size = std::min({characters.size(), in_sentence.size(), after_word.size()});
   for (size_t i = 0; i < size; ++i) {
-    const auto first = std::find(characters.begin(), characters.end(), characters[i]);
-    if (first != characters.begin() + i) continue;
+    if (!seen.insert(characters[i]).second) continue;
     thresholds.push_back({characters[i], in_sentence[i], after_word[i]});
   }
   return std::make_unique<NeuralCharPredModelSerializer>(std::move(model), std::move(thresholds));
@@ -147,10 +148,14 @@ bool NeuralCharPredictionModel::HasThresholdForLastChar(std::string_view text) c
   return !text.empty() && HasCharThreshold(CodepointsFromUtf8(text).back());
 }
 
+// What is found counts as new again: candidates come one after another, and all of them go on from
+// the same text.
 const NeuralCharPredictionModel::Reading* NeuralCharPredictionModel::Find(std::string_view text) {
   const auto found = std::find_if(readings_.begin(), readings_.end(),
                                   [text](const Reading& r) { return r.text == text; });
-  return found == readings_.end() ? nullptr : &*found;
+  if (found == readings_.end()) return nullptr;
+  std::rotate(readings_.begin(), found, found + 1);
+  return &readings_.front();
 }
 
 // Reads `text`, which starts with `begin`. What was read of that is taken up where it ended.

@@ -96,7 +96,7 @@ class NeuralCharPredictionModel {
   const float cost_offset_;
   const std::unique_ptr<tiv::InferenceEngine> engine_;
   std::vector<int64_t> outputs_;  // of each character with thresholds, -1 for none
-  std::deque<Reading> readings_;  // the newest first
+  std::deque<Reading> readings_;  // the last used first
   int64_t num_steps_ = 0;
 };
 
