@@ -34,7 +34,7 @@ final class Console {
   /** Arguments: the folder for what the user types, then one model for each language. */
   public static void main(String[] arguments) throws IOException {
     if (arguments.length < 2) {
-      System.err.println("usage: keyboard USER_DIRECTORY MODEL_DIRECTORY...");
+      System.err.println("usage: keyboard USER_DIRECTORY MODEL...");
       System.exit(2);
     }
     Path userFolder = Files.createDirectories(Path.of(arguments[0]).toAbsolutePath());
