@@ -60,7 +60,12 @@ FstModelParams LargeModelParams() {
   bikey_params->set_transposition_cost(5);
   bikey_params->set_omission_cost(5.5);
   bikey_params->set_pair_cost(10);
-  bikey_params->set_lattice_literals_start_penalty(12);
+  // A word costs this at its end when no space follows, so that "cannot" is no "can not". What it is
+  // measured against pays the same: what completes it, and what is kept as typed.
+  constexpr float kWordEndCost = 4;
+  bikey_params->set_tap_special_cost_2(kWordEndCost);
+  params.set_tap_completion_cost(params.tap_completion_cost() + kWordEndCost);
+  bikey_params->set_lattice_literals_start_penalty(12 + kWordEndCost);
   bikey_params->mutable_decoder_params()->set_min_sample_distance(0.2);
   bikey_params->set_gesture_score_weight(2);
   bikey_params->set_gesture_special_cost_2(6);  // no word would show under way if it were infinite

@@ -34,6 +34,30 @@ std::vector<WordCount> TypableWords(const std::vector<WordCount>& words) {
   return sorted;
 }
 
+// Words begin in one of two states of a lexicon: at the start or after a space, and where the space
+// after a word is missing.
+constexpr int kRoot = 0;
+constexpr int kAfterWord = 1;
+
+fst::StdVectorFst EmptyLexicon() {
+  fst::StdVectorFst lexicon;
+  lexicon.AddStates(2);
+  lexicon.SetStart(kRoot);
+  for (const int state : {kRoot, kAfterWord}) lexicon.SetFinal(state, Arc::Weight::One());
+  return lexicon;
+}
+
+void BeginWord(int32_t key, int32_t output, int to, fst::StdVectorFst* lexicon) {
+  lexicon->AddArc(kRoot, Arc(KeyPairLabel(0, key), output, 0, to));
+  lexicon->AddArc(kAfterWord, Arc(KeyPairLabel(kSilence, key), output, 0, to));
+}
+
+// With the space key or without.
+void EndWord(int from, int32_t last_key, int32_t output, fst::StdVectorFst* lexicon) {
+  lexicon->AddArc(from, Arc(kWordEnd, output, 0, kAfterWord));
+  lexicon->AddArc(from, Arc(KeyPairLabel(last_key, kSilence), output, 0, kRoot));
+}
+
 // The symbols of literals and of the characters of user words.
 constexpr char kLiteralBegin[] = "\x86";
 constexpr char kLiteralEnd[] = "\x87";
@@ -64,17 +88,16 @@ std::string WithLetter(const char* prefix, int32_t key) {
   return prefix + std::string(1, 'a' + key - kSilence - 1);
 }
 
-// How the letters of a spelling go from state `begin` back to the root.
+// The letters of literals or of user words.
 struct Spelling {
-  const char* prefix;                 // of the symbol that each letter puts out
-  std::string end;                    // what ends it without a key
-  std::string end_with_space;         // what ends it with the space key
-  int32_t before_first;               // what the first letter comes after
-  bool letters_stand_for_themselves;  // or are typed as pairs, like those of words
+  const char* prefix;          // of the symbol that each letter puts out
+  std::string end;             // what ends it without a key
+  std::string end_with_space;  // what ends it with the space key
+  int literal;                 // the state where a literal begins; its letters stand for themselves
 };
 
-void AddSpelling(const Spelling& spelling, int begin, ExtraSymbols* symbols,
-                 fst::StdVectorFst* lexicon) {
+void AddSpelling(const Spelling& spelling, ExtraSymbols* symbols, fst::StdVectorFst* lexicon) {
+  const bool is_literal = spelling.literal != kRoot;
   const int32_t end = symbols->Label(spelling.end);
   const int32_t end_with_space = symbols->Label(spelling.end_with_space);
   const int first_state = lexicon->NumStates() - kSilence - 1;  // less the first letter's key
@@ -82,15 +105,17 @@ void AddSpelling(const Spelling& spelling, int begin, ExtraSymbols* symbols,
   for (int32_t key = kSilence + 1; key < kNumKeySymbols; ++key) {
     const int state = first_state + key;
     const int32_t letter = symbols->Label(WithLetter(spelling.prefix, key));
-    lexicon->AddArc(begin, Arc(KeyPairLabel(spelling.before_first, key), letter, 0, state));
+    if (is_literal) {
+      lexicon->AddArc(spelling.literal, Arc(KeyPairLabel(kLiteralStart, key), letter, 0, state));
+    } else {
+      BeginWord(key, letter, state, lexicon);
+    }
     for (int32_t previous = kSilence + 1; previous < kNumKeySymbols; ++previous) {
-      const int32_t before = spelling.letters_stand_for_themselves
-                                 ? speech_decoder::keyboard::kUserWordStart
-                                 : previous;
+      const int32_t before = is_literal ? speech_decoder::keyboard::kUserWordStart : previous;
       lexicon->AddArc(first_state + previous, Arc(KeyPairLabel(before, key), letter, 0, state));
     }
-    lexicon->AddArc(state, Arc(kWordEnd, end, 0, lexicon->Start()));
-    lexicon->AddArc(state, Arc(KeyPairLabel(key, kSilence), end_with_space, 0, lexicon->Start()));
+    lexicon->AddArc(state, Arc(kWordEnd, end, 0, kAfterWord));
+    lexicon->AddArc(state, Arc(KeyPairLabel(key, kSilence), end_with_space, 0, kRoot));
   }
 }
 
@@ -98,13 +123,11 @@ void AddExtras(const ModelExtras& extras, ExtraSymbols* symbols, fst::StdVectorF
   if (extras.literals) {
     const int begin = lexicon->AddState();
     lexicon->AddArc(lexicon->Start(), Arc(kLiteralStart, symbols->Label(kLiteralBegin), 0, begin));
-    AddSpelling({kLiteralPrefix, kLiteralEnd, kLiteralEnd, kLiteralStart, true}, begin, symbols,
-                lexicon);
+    AddSpelling({kLiteralPrefix, kLiteralEnd, kLiteralEnd, begin}, symbols, lexicon);
   }
   if (extras.user_words) {
     const std::string prefix = kCharPrefix;
-    AddSpelling({kCharPrefix, prefix + "[[closure]]", prefix + "sil", 0, false}, lexicon->Start(),
-                symbols, lexicon);
+    AddSpelling({kCharPrefix, prefix + "[[closure]]", prefix + "sil", kRoot}, symbols, lexicon);
   }
 }
 
@@ -219,39 +242,43 @@ int32_t KeyPairLabel(int32_t previous, int32_t key) {
   return speech_decoder::keyboard::KeyPairLabels(kNumKeySymbols).Label(previous, key);
 }
 
-std::vector<int32_t> KeyPairLabels(std::string_view word) {
+std::vector<int32_t> KeyPairLabels(const std::vector<std::string>& words) {
   std::vector<int32_t> labels;
-  int32_t previous = 0;
-  for (int32_t key : KeysOfWord(word)) {
-    labels.push_back(KeyPairLabel(previous, key));
-    previous = key;
+  for (const std::string& word : words) {
+    int32_t previous = 0;
+    std::vector<int32_t> keys = KeysOfWord(word);
+    keys.push_back(kSilence);
+    for (const int32_t key : keys) {
+      labels.push_back(KeyPairLabel(previous, key));
+      previous = key;
+    }
   }
   return labels;
 }
 
 fst::StdVectorFst BuildLexicon(const std::vector<std::string>& words) {
-  fst::StdVectorFst lexicon;
-  const int root = lexicon.AddState();
-  lexicon.SetStart(root);
-  lexicon.SetFinal(root, Arc::Weight::One());
+  fst::StdVectorFst lexicon = EmptyLexicon();
   absl::flat_hash_map<std::pair<int, int32_t>, int> children;
   for (size_t i = 0; i < words.size(); ++i) {
     const int32_t word = i + 1;
-    int state = root;
+    int state = kRoot;
     int32_t previous = 0;
     for (int32_t key : KeysOfWord(words[i])) {
       const auto [child, added] = children.try_emplace({state, key}, lexicon.NumStates());
       if (added) {
         lexicon.AddState();
-        lexicon.AddArc(state, Arc(KeyPairLabel(previous, key), 0, 0, child->second));
+        if (state == kRoot) {
+          BeginWord(key, 0, child->second, &lexicon);
+        } else {
+          lexicon.AddArc(state, Arc(KeyPairLabel(previous, key), 0, 0, child->second));
+        }
         if (key == previous) lexicon.AddArc(state, Arc(kSameKeyAgain, 0, 0, child->second));
       }
       state = child->second;
       previous = key;
     }
-    CHECK(state != root) << "a word without keys";
-    lexicon.AddArc(state, Arc(kWordEnd, word, 0, root));
-    lexicon.AddArc(state, Arc(KeyPairLabel(previous, kSilence), word, 0, root));
+    CHECK(state != kRoot) << "a word without keys";
+    EndWord(state, previous, word, &lexicon);
   }
   return lexicon;
 }
@@ -352,18 +379,17 @@ KeyboardModel BuildCharacterModel(const std::vector<WordCount>& words) {
   for (char c = 'a'; c <= 'z'; ++c) outputs.push_back(std::string(1, c));
   outputs.push_back(kWordTerminator);
   const int32_t terminator = outputs.size();
-  fst::StdVectorFst lexicon;
-  lexicon.AddStates(1 + terminator - 1);
-  lexicon.SetStart(0);
-  lexicon.SetFinal(0, Arc::Weight::One());
-  for (int32_t from = 0; from < terminator; ++from) {
-    const int32_t previous = from == 0 ? 0 : kFirstLetter + from - 1;
-    for (int32_t to = 1; to < terminator; ++to) {
-      lexicon.AddArc(from, Arc(KeyPairLabel(previous, kFirstLetter + to - 1), to, 0, to));
+  fst::StdVectorFst lexicon = EmptyLexicon();
+  lexicon.AddStates(terminator - 1);
+  for (int32_t letter = 1; letter < terminator; ++letter) {
+    const int32_t key = kFirstLetter + letter - 1;
+    const int state = kAfterWord + letter;
+    BeginWord(key, letter, state, &lexicon);
+    for (int32_t next = 1; next < terminator; ++next) {
+      const int32_t label = KeyPairLabel(key, kFirstLetter + next - 1);
+      lexicon.AddArc(state, Arc(label, next, 0, kAfterWord + next));
     }
-    if (from == 0) continue;
-    lexicon.AddArc(from, Arc(kWordEnd, terminator, 0, 0));
-    lexicon.AddArc(from, Arc(KeyPairLabel(previous, kSilence), terminator, 0, 0));
+    EndWord(state, key, terminator, &lexicon);
   }
 
   KeyboardModel model;
@@ -383,9 +409,7 @@ KeyboardModel BuildCharacterModel(const std::vector<WordCount>& words) {
 
 KeyboardModel BuildSegmentModel(const std::vector<SegmentedWord>& words) {
   std::vector<std::string> outputs;  // by provisional label, from 1 on
-  fst::StdVectorFst lexicon;
-  lexicon.SetStart(lexicon.AddState());
-  lexicon.SetFinal(0, Arc::Weight::One());
+  fst::StdVectorFst lexicon = EmptyLexicon();
   std::map<int32_t, int> after_key;  // states between two segments of a word
   const auto state_after = [&](int32_t key) {
     const auto [entry, added] = after_key.try_emplace(key, lexicon.NumStates());
@@ -403,19 +427,21 @@ KeyboardModel BuildSegmentModel(const std::vector<SegmentedWord>& words) {
         auto output = std::find(outputs.begin(), outputs.end(), symbol);
         if (output == outputs.end()) output = outputs.insert(output, symbol);
         const int32_t label = output - outputs.begin() + 1;
-        int state = previous == 0 ? lexicon.Start() : state_after(previous);
+        int state = previous == 0 ? kRoot : state_after(previous);
         int32_t before = previous;
         for (const int32_t& key : keys) {
           const bool leads_on = !ends_word && &key == &keys.back();
           const int next = leads_on ? state_after(key) : lexicon.AddState();
-          lexicon.AddArc(state, Arc(KeyPairLabel(before, key), leads_on ? label : 0, 0, next));
+          const int32_t output = leads_on ? label : 0;
+          if (state == kRoot) {
+            BeginWord(key, output, next, &lexicon);
+          } else {
+            lexicon.AddArc(state, Arc(KeyPairLabel(before, key), output, 0, next));
+          }
           state = next;
           before = key;
         }
-        if (ends_word) {
-          lexicon.AddArc(state, Arc(kWordEnd, label, 0, 0));
-          lexicon.AddArc(state, Arc(KeyPairLabel(before, kSilence), label, 0, 0));
-        }
+        if (ends_word) EndWord(state, before, label, &lexicon);
       }
       previous = keys.back();
     }

@@ -114,8 +114,8 @@ inline constexpr int32_t kWordEnd = 2;
 std::vector<int32_t> KeysOfWord(std::string_view word);
 // The lexicon's input label for `key` after `previous` (0: none).
 int32_t KeyPairLabel(int32_t previous, int32_t key);
-// The input labels of a word's keys, in order.
-std::vector<int32_t> KeyPairLabels(std::string_view word);
+// The input labels of words, each with a space behind it.
+std::vector<int32_t> KeyPairLabels(const std::vector<std::string>& words);
 
 // The steps of BuildKeyboardModel. Words are numbered from 1 in the order given.
 fst::StdVectorFst BuildLexicon(const std::vector<std::string>& words);

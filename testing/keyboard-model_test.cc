@@ -22,10 +22,7 @@ std::optional<float> Cost(const KeyboardModel& model, const std::vector<std::str
     const int next = keys.AddState();
     keys.AddArc(next - 1, fst::StdArc(label, label, 0, next));
   };
-  for (const std::string& word : words) {
-    for (int32_t label : KeyPairLabels(word)) add(label);
-    add(kWordEnd);
-  }
+  for (const int32_t label : KeyPairLabels(words)) add(label);
   keys.SetFinal(keys.NumStates() - 1, 0);
 
   fst::StdVectorFst typed, scored;

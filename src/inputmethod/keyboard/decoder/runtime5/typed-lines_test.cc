@@ -146,6 +146,15 @@ TEST_F(TypedLinesTest, CorrectsSlips) {
   EXPECT_GE(right, 0.95 * words) << wrong_lines;
 }
 
+TEST_F(TypedLinesTest, AddsMissingSpacesOnly) {
+  const std::pair<const char*, const char*> kCases[] = {
+      {"thankyou ", "thank you "}, {"shouldigo ", "should I go "}, {"infact ", "in fact "},
+      {"cannot ", "cannot "},      {"into ", "into "},             {"today ", "today "}};
+  for (const auto& [typed, text] : kCases) {
+    EXPECT_TRUE(absl::EqualsIgnoreCase(Type(fixtures::Taps(typed)), text)) << client_->text();
+  }
+}
+
 // Between two keys the decoder keeps much: any mistake in it shows here.
 TEST_F(TypedLinesTest, SuggestionsOnTheWayChangeNothing) {
   for (const float deviation : {0.25, 0.4}) {

@@ -33,10 +33,7 @@ fst::StdVectorFst Typed(const std::vector<std::string>& words) {
     const int next = keys.AddState();
     keys.AddArc(next - 1, StdArc(label, label, 0, next));
   };
-  for (const std::string& word : words) {
-    for (int32_t label : fixtures::KeyPairLabels(word)) add(label);
-    add(fixtures::kWordEnd);
-  }
+  for (const int32_t label : fixtures::KeyPairLabels(words)) add(label);
   keys.SetFinal(keys.NumStates() - 1, 0);
   return keys;
 }

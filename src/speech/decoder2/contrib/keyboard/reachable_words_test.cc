@@ -39,7 +39,7 @@ TEST(ReachableWordsTest, OffersTheWordsThatLexiconAndLanguageModelShare) {
   int num_offered = 0;
   for (int state = 0; state < model.lexicon->NumStates(); state += 1 + state / 40) {
     const std::set<int32_t> below = WordsBelow(*model.lexicon, state);
-    EXPECT_EQ(reachable.ReachesAll(state), state == 0);
+    EXPECT_EQ(reachable.ReachesAll(state), state <= 1);  // where words begin
     for (int lm_state = 0; lm_state < model.lm->NumStates(); lm_state += 1 + lm_state / 10) {
       std::map<int32_t, float> expected;
       for (fst::ArcIterator<fst::StdFst> it(*model.lm, lm_state); !it.Done(); it.Next()) {
