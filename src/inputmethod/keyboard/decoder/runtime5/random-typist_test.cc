@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <memory>
 #include <random>
 #include <string>
@@ -16,6 +17,7 @@
 #include "inputmethod/keyboard/decoder/runtime5/language/language-utils.h"
 #include "inputmethod/keyboard/decoder/runtime5/params/decoding-context.h"
 #include "inputmethod/keyboard/decoder/runtime5/streaming/streaming-decoder.h"
+#include "testing/keyboard-client.h"
 #include "testing/languages.h"
 #include "testing/random-typist.h"
 
@@ -48,7 +50,8 @@ class GuessingDecoder : public StreamingDecoder {
  private:
   Candidates Guess(const InputContext& context) {
     const TextSpan& last = context.spans(LastComposingSpanIndex(context));
-    return GuessFor(last.touch_data().is_gesture() ? "hello" : last.text());
+    if (last.touch_data().is_gesture()) return GuessFor("hello");
+    return GuessFor(last.transliteration().empty() ? last.text() : last.transliteration());
   }
 
   Candidates GuessFor(const std::string& text) {
@@ -158,6 +161,31 @@ TEST(RandomTypistTest, TransliterationMorseAndVietnamese) {
                                        /*run_length=*/100),
                 "");
     }
+  }
+}
+
+// Whether a decode comes after each key, after some or after none: all letters arrive.
+TEST(RandomTypistTest, TransliterationLosesNoLetters) {
+  std::mt19937 random(1);
+  for (int run = 0; run < 100; ++run) {
+    fixtures::TypistOptions options;
+    options.params.set_keyboard_mode(KeyboardRuntimeParams::KEYBOARD_MODE_3);
+    options.params.set_auto_correction(run % 2 == 0);
+    const auto session = MakeSession(options);
+    fixtures::KeyboardClient client(session.get(), options.params);
+    client.set_suggests(false);
+    client.OpenField();
+    std::string typed;
+    for (int i = 0; i < 30; ++i) {
+      const char key = "aabbe 1,"[random() % 8];
+      typed += key;
+      client.Type(std::string(1, key));
+      if (random() % 2 == 0) client.Suggest();
+    }
+    client.Type(" ");
+    std::string text = client.text();
+    text.erase(std::remove(text.begin(), text.end(), 'x'), text.end());  // of corrections
+    ASSERT_EQ(text, typed + " ") << run;
   }
 }
 

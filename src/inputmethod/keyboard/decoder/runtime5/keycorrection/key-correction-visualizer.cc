@@ -17,7 +17,8 @@ namespace {
 constexpr float kMaxCells = 4'000'000;
 
 int Clip(float position, int size) {
-  return static_cast<int>(std::clamp(position, 0.0f, static_cast<float>(size)));
+  if (!(position > 0)) return 0;  // a position that is no number, too
+  return static_cast<int>(std::min(position, static_cast<float>(size)));
 }
 
 }  // namespace

@@ -4,6 +4,7 @@
 #include <string>
 #include <vector>
 
+#include "absl/strings/match.h"
 #include "base/logging.h"
 #include "inputmethod/keyboard/decoder/base/text-span.h"
 #include "inputmethod/keyboard/decoder/inputcontext/ic-utils.h"
@@ -20,7 +21,14 @@ namespace {
 void DeleteLastKey(int index, InputContext* context) {
   TextSpan* span = context->mutable_spans(index);
   std::string* keys = span->mutable_transliteration();
-  keys->resize(Utf8PrevCharStart(keys->data(), keys->data() + keys->size()) - keys->data());
+  const size_t key = Utf8PrevCharStart(keys->data(), keys->data() + keys->size()) - keys->data();
+  if (absl::EndsWith(span->text(), keys->substr(key))) {  // it is still as it was typed
+    span->mutable_text()->resize(span->text().size() - (keys->size() - key));
+    if (context->end_of_selection_span_index() == index) {
+      context->set_end_of_selection_character_index(TextSpanCharLength(*span));
+    }
+  }
+  keys->resize(key);
   DropAutocorrections(span);
   AddLiteralCandidate(index, context);
   if (span->segment_id() == 0) span->set_edited(true);
@@ -41,7 +49,8 @@ void SelectBeforeCursor(int count, InputContext* context) {
     if (TextSpanHasCharLength(context->spans(index), character)) {
       DeleteLastKey(index, context);
       --count;
-      if (context->spans(index).transliteration().empty()) character = 0;
+      const TextSpan& span = context->spans(index);
+      character = span.transliteration().empty() ? 0 : TextSpanCharLength(span);
     } else if (character > 0) {
       const int selected = std::min(count, character);
       character -= selected;

@@ -228,7 +228,9 @@ class KeyInsertion {
     if (IsTransliterated() &&
         language_.IsLetterOfLanguage(key_.code, FindRecentSpanLanguage(*context_, cursor_span()))) {
       span->mutable_transliteration()->append(text);
-      return "";
+      // The text of an earlier decode shows the key until the next one. Should none come before the
+      // word ends, the key is not lost.
+      return length > 0 ? text : "";
     }
     return text;
   }

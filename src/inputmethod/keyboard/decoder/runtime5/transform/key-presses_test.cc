@@ -108,6 +108,17 @@ class Keys {
     Update(std::move(before));
   }
 
+  // As a decode does it where the keys are no text yet.
+  void Transliterate(std::string_view text) {
+    InputContext before = context_;
+    TextSpan* span = context_.mutable_spans(LastComposingSpanIndex(context_));
+    span->set_text(std::string(text));
+    const int length = Utf8LengthInChars(text);
+    context_.set_start_of_selection_character_index(length);
+    context_.set_end_of_selection_character_index(length);
+    Update(std::move(before));
+  }
+
   const KeyPressTransformer& key_press() const { return key_press_; }
   InputContext& context() { return context_; }
   std::string line() const { return LineOf(context_); }
@@ -405,6 +416,23 @@ TEST(KeyPressesTest, KeepsKeysThatNothingTransliterated) {
     Keys keys;
     keys.params().set_keyboard_mode(KeyboardRuntimeParams::KEYBOARD_MODE_3);
     keys.SetParams();
+    keys.Type(c.keys);
+    EXPECT_EQ(keys.text(), c.text) << c.keys;
+  }
+}
+
+// A fast typist: the decode of the first keys comes before the last ones, and no other one.
+TEST(KeyPressesTest, KeepsKeysBehindTransliteratedOnes) {
+  const struct {
+    std::string_view keys, text;
+  } kCases[] = {{"c_", "αβc "},     {"cd1", "αβcd1"}, {"cd<_", "αβc "},
+                {"cd<<e_", "αβe "}, {"c<<_", "αβ "},  {"c<<<", ""}};
+  for (const auto& c : kCases) {
+    Keys keys;
+    keys.params().set_keyboard_mode(KeyboardRuntimeParams::KEYBOARD_MODE_3);
+    keys.SetParams();
+    keys.Type("ab");
+    keys.Transliterate("αβ");
     keys.Type(c.keys);
     EXPECT_EQ(keys.text(), c.text) << c.keys;
   }

@@ -28,6 +28,15 @@ void KeepTypedKeys(TextSpan* span) {
   DropAutocorrections(span);
 }
 
+void KeepTypedKeysAtCursor(InputContext* context) {
+  if (HasSelection(*context) || !IsCursorAtEndOfTypedSpan(*context)) return;
+  TextSpan* span = context->mutable_spans(context->end_of_selection_span_index());
+  KeepTypedKeys(span);
+  const int length = TextSpanCharLength(*span);
+  context->set_start_of_selection_character_index(length);
+  context->set_end_of_selection_character_index(length);
+}
+
 void FitSelectionToSpans(InputContext* context) {
   if (!HasSelection(*context) || !IsValidFor(*context)) return;
   const int end = context->end_of_selection_span_index();

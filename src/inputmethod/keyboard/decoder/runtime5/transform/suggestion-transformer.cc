@@ -189,6 +189,7 @@ void SuggestionTransformer::ApplySyllable(const DecodedCandidate& candidate,
 
 void SuggestionTransformer::ApplyPunctuation(const DecodedCandidate& candidate,
                                              InputContext* context) const {
+  KeepTypedKeysAtCursor(context);
   const std::string& text = candidate.text();
   const int32_t codepoint = CodepointsFromUtf8(text)[0];
   const int cursor_span = context->end_of_selection_span_index();

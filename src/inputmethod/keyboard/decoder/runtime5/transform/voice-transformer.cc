@@ -14,6 +14,7 @@
 #include "inputmethod/keyboard/decoder/runtime5/language/language-utils-interface.h"
 #include "inputmethod/keyboard/decoder/runtime5/learning/vocabulary-store.h"
 #include "inputmethod/keyboard/decoder/runtime5/params/decoding-context.h"
+#include "inputmethod/keyboard/decoder/runtime5/transform/span-edits.h"
 #include "util/utf8/utf8.h"
 
 namespace keyboard {
@@ -100,6 +101,7 @@ VoiceTransformer::VoiceTransformer(const LanguageUtilsInterface* language_utils,
 
 void VoiceTransformer::BeginVoiceInput(InputContext* context) {
   if (!IsValidFor(*context)) return;
+  KeepTypedKeysAtCursor(context);
   if (!HasSelection(*context) && IsSelectionStartInsideSpan(*context)) SelectWord(context);
   CommitSpansBeforeCursor(context);
   FinishSpansPastCursor(context);
