@@ -2,13 +2,12 @@
 //
 // The search wants frames: rows that say what each label costs now. A label is a key after another
 // key, since it matters where the finger comes from.
-//   - A tap makes one frame, in which the key entered before it is finished, and the way from one
-//   tap
-//     to the next makes another, in which the next key is entered. That is where the distance
-//     between touch and key is charged, and where two keys can be taken for each other's place.
+//   - A tap makes one frame, in which the key entered before it is finished. The way from one tap
+//     to the next makes another, in which the next key is entered: the distance between touch and
+//     key is charged there, and two keys may take each other's place. A word begins there only when
+//     the space before it is missing: its first key comes after the silence then.
 //   - A blank makes two frames without keys: the word before it ends in the first, the word after
-//   it
-//     begins behind the second.
+//     it begins behind the second.
 //   - A gesture makes a frame for each of its samples. The finger is on a key or on its way between
 //     two; corners and pauses speak for the key below them. Only the first and the last sample have
 //     to be keys.
