@@ -161,6 +161,13 @@ class Typist {
     return Abort();
   }
 
+  // Keys become text with the next suggestions only.
+  void Transliterate() {
+    if (options_.params.keyboard_mode() == KeyboardRuntimeParams::KEYBOARD_MODE_3) {
+      client_.Suggest();
+    }
+  }
+
   void MaybeSuggest() {
     if (Below(5) == 0) return;
     client_.Suggest();
@@ -181,6 +188,7 @@ class Typist {
       key.set_text(text);
       client_.Press(key);
     }
+    Transliterate();
     CleanText expected = {old.before + Clean(text), "", old.after};
     if (text == " " && Text().before == old.before + ".") expected.before += '.';  // two blanks
     std::string error = Expect(expected);
@@ -208,6 +216,7 @@ class Typist {
     const int held = old.selected.empty() && Below(4) == 0 ? 1 + Below(30) : 0;
     done_ = absl::StrCat("backspace ", held);
     client_.Backspace(held);
+    Transliterate();
     const CleanText text = Text();
     MaybeSuggest();
     if (!options_.knows_corrections) return "";

@@ -141,6 +141,7 @@ void MergeNextSpan(int index, InputContext* context) {
     span->set_segment_id(next.segment_id());
   }
   span->clear_candidates();
+  span->clear_transliteration();  // it would stand for a part of the text only, and replace it all
 
   // The indexes first: a cursor that still stood in the deleted span would be put elsewhere.
   if (context->start_of_composing_span_index() == index + 1) {

@@ -155,7 +155,7 @@ TEST(RandomTypistTest, TransliterationMorseAndVietnamese) {
         KeyboardRuntimeParams::KEYBOARD_MODE_6}) {
     for (const char* language : {"en", "zh"}) {
       fixtures::TypistOptions options = OptionsFor(language, random());
-      options.knows_corrections = false;
+      options.knows_corrections = mode == KeyboardRuntimeParams::KEYBOARD_MODE_3;
       options.params.set_keyboard_mode(mode);
       ASSERT_EQ(fixtures::TypeAtRandom(options, MakeSession, random(), /*runs=*/10,
                                        /*run_length=*/100),
