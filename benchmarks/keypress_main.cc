@@ -1,5 +1,6 @@
 // Times key presses on a model of 50,000 words, as the decoder session handles them: search the new
-// touch, propose completions and next keys, list 20 candidates. One thread.
+// touch, propose completions and next keys, list 20 candidates. One thread. Then the same for a
+// user with words of his own, and with a small network in place of the keyboard's geometry.
 #include <time.h>
 
 #include <algorithm>
@@ -132,6 +133,15 @@ void TeachLanguage(const std::vector<fixtures::WordCount>& words,
   }
 }
 
+// The directory has the model twice, once with networks as "networks".
+void WriteModels(const std::vector<fixtures::WordCount>& words,
+                 const std::vector<fixtures::PairCount>& pairs, const std::string& directory) {
+  const fixtures::KeyboardModel model = fixtures::BuildKeyboardModel(words, pairs);
+  const auto params = fixtures::LargeModelParams();
+  CHECK(fixtures::WriteKeyboardModel(model, params, directory));
+  CHECK(fixtures::AddNetworks(model, params)->Write(directory + "/networks"));
+}
+
 template <typename Part>
 void Report(const char* name, const std::vector<Press>& presses, const Part& part) {
   std::vector<double> times;
@@ -153,8 +163,7 @@ int main() {
   std::vector<fixtures::PairCount> pairs;
   fixtures::GenerateCounts(kNumWords, kNumPairs, &words, &pairs);
   const fixtures::TemporaryDirectory directory;
-  CHECK(fixtures::WriteKeyboardModel(fixtures::BuildKeyboardModel(words, pairs),
-                                     fixtures::LargeModelParams(), directory.path()));
+  WriteModels(words, pairs, directory.path());
   pairs.clear();
   pairs.shrink_to_fit();
 
@@ -188,4 +197,13 @@ int main() {
               user_model.NumNgrams());
   Report("all", TypeText(words, *model, known_user.get()),
          [](const Press& press) { return press.all(); });
+
+  const auto with_networks = FstModel::LoadFromFile(directory.path() + "/networks", "");
+  CHECK(with_networks != nullptr);
+  const auto neural_typist = fixtures::Typist::Create(*with_networks);
+  CHECK(neural_typist != nullptr);
+  std::printf("with a network for touches\n");
+  const std::vector<Press> neural_presses = TypeText(words, *with_networks, neural_typist.get());
+  Report("all", neural_presses, [](const Press& press) { return press.all(); });
+  Report("search", neural_presses, [](const Press& press) { return press.search; });
 }
