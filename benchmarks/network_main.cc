@@ -23,6 +23,7 @@ tiv::TivMatrix MakeMatrix(Storage storage, int32_t rows, int32_t columns, std::m
   const size_t size = size_t{1} * rows * columns;
   tiv::TivMatrix matrix;
   matrix.shape = {rows, columns};
+  matrix.layout = 1;  // row by row
   if (storage == kFloat) {
     std::uniform_real_distribution<float> weight(-0.1, 0.1);
     std::vector<float> weights(size);
