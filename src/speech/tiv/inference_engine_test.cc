@@ -231,6 +231,31 @@ TEST(InferenceEngineTest, RefusesNetworksThatCannotRun) {
   }
 }
 
+TEST(InferenceEngineTest, PassesOverIndicesThatATableDoesNotHave) {
+  NeuralNetworkConfig network = SmallNetwork();
+  network.layers.pop_back();
+  LayerConfig& layer = network.layers[0];
+  layer.layer_mode = LayerConfig::kInput | LayerConfig::kOutput;
+  layer.connections.clear();
+  auto embedding = std::make_unique<EmbeddingLayerConfig>();
+  embedding->base_config = std::move(*layer.As<DnnLayerConfig>());
+  embedding->n_sparse_inputs = 1;
+  const float weight = 7;
+  std::memcpy(embedding->base_config.weight_matrices[0].values.data(), &weight, sizeof weight);
+  layer.config_type = kEmbedding;
+  layer.config = std::move(embedding);
+  const auto engine = CreateInferenceEngine(network);
+  ASSERT_NE(engine, nullptr);
+  const struct {
+    float index, output;
+  } kCases[] = {{0, 8}, {0.4, 8}, {-0.7, 8}, {1, 1}, {-2, 1}, {3e9, 1}, {-3e9, 1}, {NAN, 1}};
+  for (const auto& c : kCases) {
+    engine->GetInputBuffer(0)[0] = c.index;
+    engine->Run();
+    EXPECT_EQ(engine->GetOutputBuffer(0)[0], c.output) << c.index;
+  }
+}
+
 TEST(InferenceEngineTest, RunsOrRefusesDamagedFiles) {
   for (const std::string& name : AllNetworks()) {
     const std::string bytes = fixtures::ReadFile(TEST_DATA "/networks/" + name + ".net");

@@ -85,9 +85,10 @@ int32_t EmbeddingLayer::NumStages() const {
 
 void EmbeddingLayer::AddColumn(const TivMatrix& table, float index, const Range& rows, float* out) {
   const DnnLayerConfig& base = config_.base_config;
-  // Indices come as floats: the nearest number is meant.
+  // Indices come as floats: the nearest number is meant. A file decides what comes in here, so one
+  // that the table does not have adds nothing.
   const double rounded = static_cast<double>(index) + 0.5;
-  CHECK(rounded > -1 && rounded < base.n_inputs) << "an index that the table does not have";
+  if (!(rounded > -1 && rounded < base.n_inputs)) return;
   const int64_t column = static_cast<int64_t>(rounded);
   const bool row_major = table.layout == 1;
   const int64_t step = row_major ? base.n_inputs : 1;
