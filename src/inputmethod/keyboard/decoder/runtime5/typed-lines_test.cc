@@ -15,6 +15,7 @@
 #include "absl/strings/str_split.h"
 #include "inputmethod/keyboard/decoder/bad_word/bad-word-service.h"
 #include "inputmethod/keyboard/decoder/base/keyboard-layout.h"
+#include "inputmethod/keyboard/decoder/fst/model/fst-model.h"
 #include "inputmethod/keyboard/decoder/fst/proto/fst-model-params.pb.h"
 #include "inputmethod/keyboard/decoder/runtime5/decoder-assembly.h"
 #include "inputmethod/keyboard/decoder/runtime5/decoders.h"
@@ -90,13 +91,16 @@ class TypedLinesTest : public testing::Test {
     for (const auto& row : ReadTable("pairs.tsv")) {
       pairs.push_back({row[0], row[1], std::stod(row[2])});
     }
-    fixtures::WriteKeyboardModel(
-        fixtures::BuildKeyboardModel(words, pairs, {/*literals=*/false, /*user_words=*/true}),
-        fixtures::LargeModelParams(), directory_.path());
+    const auto model =
+        fixtures::BuildKeyboardModel(words, pairs, {/*literals=*/false, /*user_words=*/true});
+    fixtures::WriteKeyboardModel(model, fixtures::LargeModelParams(), directory_.path());
+    fixtures::AddNetworks(model, fixtures::LargeModelParams())->Write(NetworkPath());
     CreateDecoderSession(fixtures::SessionParams({"en"}), &decoders_, &bad_words_);
     client_ = std::make_unique<fixtures::KeyboardClient>(&decoders_);
     EXPECT_TRUE(client_->LoadModel("en", directory_.path()));
   }
+
+  std::string NetworkPath() const { return directory_.path() + "/networks"; }
 
   // Asks for suggestions after each key, or only at both ends of a space.
   std::string Type(const TouchData& touches, bool often = true) {
@@ -148,8 +152,9 @@ TEST_F(TypedLinesTest, CorrectsSlips) {
 
 TEST_F(TypedLinesTest, AddsMissingSpacesOnly) {
   const std::pair<const char*, const char*> kCases[] = {
-      {"thankyou ", "thank you "}, {"shouldigo ", "should I go "}, {"infact ", "in fact "},
-      {"cannot ", "cannot "},      {"into ", "into "},             {"today ", "today "}};
+      {"thankyou ", "thank you "}, {"shouldigo ", "should I go "},
+      {"infact ", "in fact "},     {"cannot ", "cannot "},
+      {"into ", "into "},          {"today ", "today "}};
   for (const auto& [typed, text] : kCases) {
     EXPECT_TRUE(absl::EqualsIgnoreCase(Type(fixtures::Taps(typed)), text)) << client_->text();
   }
@@ -178,6 +183,46 @@ TEST_F(TypedLinesTest, AnythingMayBeTyped) {
   EXPECT_EQ(fixtures::TypeAtRandom(options, make_session, /*seed=*/1, /*runs=*/20,
                                    /*run_length=*/100),
             "");
+}
+
+// The same model with networks: for all touches, or for gestures alone.
+TEST_F(TypedLinesTest, NetworksReadTouches) {
+  DecoderExperimentParams experiments;
+  experiments.set_use_neural_spatial_model(true);
+  experiments.set_enable_punctuation_prediction(true);
+  experiments.set_punctuation_for_multi_word(true);
+  experiments.set_enable_multi_word_prediction(true);
+  experiments.set_multi_word_min_words(1);
+  experiments.set_multi_word_max_words(3);
+  experiments.set_enable_graph_rescoring(true);
+  const auto make_session = [&](const fixtures::TypistOptions&) {
+    auto decoders = std::make_unique<Decoders>();
+    CreateDecoderSession(fixtures::SessionParams({"en"}), decoders.get(), &bad_words_);
+    decoders->SetDecoderExperimentParams(experiments);
+    EXPECT_TRUE(fixtures::KeyboardClient(decoders.get()).LoadModel("en", NetworkPath()));
+    return decoders;
+  };
+  fixtures::TypistOptions options;
+  options.knows_corrections = false;
+  options.params = fixtures::UsualRuntimeParams();
+  for (const bool is_mixed : {false, true}) {
+    experiments.set_mix_spatial_models(is_mixed);
+    EXPECT_EQ(fixtures::TypeAtRandom(options, make_session, /*seed=*/1, /*runs=*/20,
+                                     /*run_length=*/100),
+              "");
+
+    const auto decoders = make_session(options);
+    client_ = std::make_unique<fixtures::KeyboardClient>(decoders.get());
+    int right = 0;
+    const std::vector<TouchData> lines = TapsWithSlips(0.25);
+    for (size_t k = 0; k < lines.size(); ++k) {
+      const std::string text = Type(lines[k]);
+      EXPECT_EQ(text, Type(lines[k], /*often=*/false));
+      right += absl::EqualsIgnoreCase(text, absl::StrCat(kLines[k], " "));
+    }
+    EXPECT_GE(right, 15);
+    client_.reset();
+  }
 }
 
 }  // namespace
