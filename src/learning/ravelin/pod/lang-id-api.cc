@@ -46,7 +46,10 @@ std::vector<LangIdPrediction> LangIdApi::Predict(std::string_view text) const {
   // A new one for each text: interpreters are not for several threads.
   const auto interpreter = tiv::TfliteInterpreter::Create(model_.get(), LangIdOps());
   if (interpreter == nullptr) return Fail("Unable to build interpreter.");
-  if (interpreter->NumInputs() != 1 || interpreter->Input(0)->type != kTfLiteString) {
+  const auto has_type = [](const TfLiteTensor* tensor, TfLiteType type) {
+    return tensor != nullptr && tensor->type == type;  // null in a damaged model
+  };
+  if (interpreter->NumInputs() != 1 || !has_type(interpreter->Input(0), kTfLiteString)) {
     return Fail("Model does not accept the right number of inputs.");
   }
   WriteString(text, interpreter->Input(0));
@@ -55,13 +58,15 @@ std::vector<LangIdPrediction> LangIdApi::Predict(std::string_view text) const {
   if (interpreter->NumOutputs() != 3) {
     return Fail("Model does not produce the right number of outputs.");
   }
-  const TfLiteTensor& scores = *interpreter->Output(0);
-  const TfLiteTensor& labels = *interpreter->Output(2);
-  if (scores.type != kTfLiteUInt8 || labels.type != kTfLiteString) {
+  if (!has_type(interpreter->Output(0), kTfLiteUInt8) ||
+      !has_type(interpreter->Output(2), kTfLiteString)) {
     return Fail("Tensor output types are not as expected.");
   }
+  const TfLiteTensor& scores = *interpreter->Output(0);
+  const TfLiteTensor& labels = *interpreter->Output(2);
   const auto languages = ReadStrings(labels);
-  if (!languages || languages->size() != scores.bytes) {
+  // Scores that no operator computes have no memory.
+  if (!languages || languages->size() != scores.bytes || scores.data.raw == nullptr) {
     return Fail("Tensor output sizes mismatch.");
   }
   std::vector<LangIdPrediction> predictions;

@@ -9,6 +9,7 @@
 #include "flatbuffers/flexbuffers.h"
 #include "learning/ravelin/pod/deep_pod/tflite_handlers/operators.h"
 #include "learning/ravelin/pod/deep_pod/tflite_handlers/tensors.h"
+#include "testing/lang-id-model.h"
 #include "testing/tflite-model.h"
 
 namespace ravelin::predictondevice {
@@ -318,6 +319,22 @@ TEST(LangIdApiTest, AnswersEmptyForModelsOfAnotherKind) {
   EXPECT_TRUE(predict(3, 4, TensorType_UINT8).empty());
   EXPECT_TRUE(predict(3, 3, TensorType_FLOAT32).empty());
   EXPECT_TRUE(lang_id::LangIdApi::Create("/nowhere")->Predict("text").empty());
+}
+
+// Its files have no checksum. Sanitizers see what is read outside of one.
+TEST(LangIdApiTest, SurvivesDamagedModels) {
+  const std::string good =
+      fixtures::TrainTfliteLangIdModel({{"en", {"the", "quick"}}, {"ru", {"что", "это"}}});
+  const auto predict = [](const std::string& model) {
+    return lang_id::LangIdApi(tiv::TfliteModel::FromBytes(model)).Predict("hello");
+  };
+  ASSERT_EQ(predict(good).size(), 2);
+  for (size_t i = 0; i < good.size(); ++i) {
+    std::string changed = good;
+    changed[i] ^= i % 2 == 0 ? 0x01 : 0x80;
+    predict(changed);
+    predict(good.substr(0, i));
+  }
 }
 
 }  // namespace

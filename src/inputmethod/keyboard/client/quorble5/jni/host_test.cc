@@ -56,6 +56,12 @@ TEST_F(HostTest, EveryNativeAnswersAnyBytes) {
 TEST_F(HostTest, MissingClassIsReported) { ExpectSuccess("NativesTest", "missingClassIsReported"); }
 TEST_F(HostTest, TypingBecomesExamples) { ExpectSuccess("NativesTest", "typingBecomesExamples"); }
 
+TEST_F(HostTest, LanguagesAreToldApart) {
+  const std::string model = folder_.path() + "/languages";
+  ASSERT_EQ(std::system((LANGUAGES_PROGRAM " " + model + " </dev/null").c_str()), 0);
+  ExpectSuccess("LanguagesTest", "languagesAreToldApart");
+}
+
 TEST_F(HostTest, HostCandidatesAreOffered) {
   ExpectSuccess("EnginesTest", "hostCandidatesAreOffered");
 }

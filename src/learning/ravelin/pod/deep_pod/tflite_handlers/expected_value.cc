@@ -21,10 +21,10 @@ void Free(TfLiteContext*, void* data) { delete static_cast<Weights*>(data); }
 TfLiteStatus Prepare(TfLiteContext* context, TfLiteNode* node) {
   TF_LITE_ENSURE_EQ(context, node->inputs->size, 2);
   TF_LITE_ENSURE_EQ(context, node->outputs->size, 1);
+  TF_LITE_ENSURE(context, HasAllTensors(node));
   const TfLiteTensor* const attention_logits = InputTensor(context, node, 0);
   const TfLiteTensor* const values = InputTensor(context, node, 1);
   TfLiteTensor* const output = OutputTensor(context, node);
-  TF_LITE_ENSURE(context, attention_logits != nullptr && values != nullptr);
   TF_LITE_ENSURE_EQ(context, attention_logits->type, kTfLiteUInt8);
   TF_LITE_ENSURE_EQ(context, values->type, kTfLiteUInt8);
   TF_LITE_ENSURE_EQ(context, attention_logits->dims->size, 3);

@@ -12,11 +12,11 @@ namespace {
 TfLiteStatus Prepare(TfLiteContext* context, TfLiteNode* node) {
   TF_LITE_ENSURE_EQ(context, node->inputs->size, 3);
   if (node->outputs->size != 1) return kTfLiteError;
+  TF_LITE_ENSURE(context, HasAllTensors(node));
   const TfLiteTensor* const input = InputTensor(context, node, 0);
   const TfLiteTensor* const scale = InputTensor(context, node, 1);
   const TfLiteTensor* const offset = InputTensor(context, node, 2);
   TfLiteTensor* const output = OutputTensor(context, node);
-  TF_LITE_ENSURE(context, input != nullptr && scale != nullptr && offset != nullptr);
   TF_LITE_ENSURE_EQ(context, input->type, kTfLiteUInt8);
   // A scalar has no first dimension to compare.
   if (offset->dims->size > 0) TF_LITE_ENSURE_EQ(context, offset->dims->data[0], 1);

@@ -244,6 +244,8 @@ void* Init(TfLiteContext*, const char* buffer, size_t length) {
 void Free(TfLiteContext*, void* data) { delete static_cast<Projection*>(data); }
 
 TfLiteStatus Prepare(TfLiteContext* context, TfLiteNode* node) {
+  TF_LITE_ENSURE(context, node->inputs->size > 0 && node->outputs->size > 0);
+  TF_LITE_ENSURE(context, HasAllTensors(node));
   // How many rows there are shows only when there is a text.
   TfLiteTensor* const output = OutputTensor(context, node);
   if (output->allocation_type != kTfLiteDynamic) {
@@ -261,8 +263,7 @@ TfLiteStatus Invoke(TfLiteContext* context, TfLiteNode* node) {
     return kTfLiteError;
   };
   if (!projection.IsSizeGood()) return fail("Number of features out of range.");
-  const TfLiteTensor* const input = InputTensor(context, node, 0);
-  const auto texts = input == nullptr ? std::nullopt : ReadStrings(*input);
+  const auto texts = ReadStrings(*InputTensor(context, node, 0));
   if (!texts) return fail("Input is no text.");
   const auto tokens =
       texts->empty() ? std::vector<std::string_view>() : projection.Tokenize((*texts)[0]);

@@ -1,5 +1,6 @@
 #include "learning/ravelin/pod/deep_pod/tflite_handlers/tensors.h"
 
+#include <algorithm>
 #include <cmath>
 #include <cstdlib>
 #include <cstring>
@@ -9,6 +10,14 @@
 //   count | where each string begins, from the start of the tensor | where the last one ends | text
 
 namespace ravelin::predictondevice {
+
+bool HasAllTensors(const TfLiteNode* node) {
+  const auto is_there = [](int tensor) { return tensor >= 0; };
+  const auto are_there = [&is_there](const TfLiteIntArray* tensors) {
+    return std::all_of(tensors->data, tensors->data + tensors->size, is_there);
+  };
+  return are_there(node->inputs) && are_there(node->outputs);
+}
 
 uint8_t Quantize(const TfLiteTensor& tensor, float value) {
   const float steps = std::floor(0.5f + 1 / tensor.params.scale * value);
@@ -39,7 +48,7 @@ std::optional<std::vector<std::string_view>> ReadStrings(const TfLiteTensor& ten
   };
   std::vector<std::string_view> strings;
   if (bytes.empty()) return strings;
-  if (bytes.size() < sizeof(uint32_t)) return std::nullopt;
+  if (bytes.data() == nullptr || bytes.size() < sizeof(uint32_t)) return std::nullopt;
   const size_t count = number(0);
   if (count + 2 > bytes.size() / sizeof(uint32_t)) return std::nullopt;
   for (size_t i = 1; i <= count; ++i) {

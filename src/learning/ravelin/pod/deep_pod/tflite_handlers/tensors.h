@@ -10,11 +10,12 @@
 
 namespace ravelin::predictondevice {
 
-// Null for an input that the model leaves out.
+// False when a model leaves out a tensor of the operator, as the library allows.
+bool HasAllTensors(const TfLiteNode* node);
+
 inline const TfLiteTensor* InputTensor(const TfLiteContext* context, const TfLiteNode* node,
                                        int index) {
-  const int tensor = node->inputs->data[index];
-  return tensor < 0 ? nullptr : &context->tensors[tensor];
+  return &context->tensors[node->inputs->data[index]];
 }
 inline TfLiteTensor* OutputTensor(const TfLiteContext* context, const TfLiteNode* node) {
   return &context->tensors[node->outputs->data[0]];
