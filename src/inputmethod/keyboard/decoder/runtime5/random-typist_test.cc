@@ -11,6 +11,7 @@
 #include "i18n/utf8/emoji.h"
 #include "inputmethod/keyboard/decoder/inputcontext/ic-utils.h"
 #include "inputmethod/keyboard/decoder/runtime5/android-decoder-wrapper.h"
+#include "inputmethod/keyboard/decoder/runtime5/candidates/hypothesis-candidates.h"
 #include "inputmethod/keyboard/decoder/runtime5/decoder-assembly.h"
 #include "inputmethod/keyboard/decoder/runtime5/decoders.h"
 #include "inputmethod/keyboard/decoder/runtime5/language/language-utils-delegator.h"
@@ -20,6 +21,7 @@
 #include "testing/keyboard-client.h"
 #include "testing/languages.h"
 #include "testing/random-typist.h"
+#include "util/utf8/utf8.h"
 
 namespace keyboard {
 namespace decoder {
@@ -32,7 +34,9 @@ class GuessingDecoder : public StreamingDecoder {
   using Candidates = std::vector<DecodedCandidate>;
 
   GuessingDecoder(const Options& options, std::string_view extra_letter)
-      : StreamingDecoder(options), extra_letter_(extra_letter) {}
+      : StreamingDecoder(options),
+        has_spaces_(options.language_utils->UsesWordSeparators()),
+        extra_letter_(extra_letter) {}
 
   bool Decode(InputContext* context, Candidates* candidates, fst::KeyPredictions*) override {
     if (candidates != nullptr) *candidates = Guess(*context);
@@ -68,12 +72,27 @@ class GuessingDecoder : public StreamingDecoder {
       add("aa");
       return candidates;
     }
+    if (!has_spaces_ && random_() % 3 == 0) candidates.push_back(Cut(text));
     if (random_() % 3 == 0 && text != "hello") add(text + extra_letter_);
     add(text);
     add(text + extra_letter_ + extra_letter_);
     return candidates;
   }
 
+  // The same letters as several words.
+  DecodedCandidate Cut(const std::string& text) {
+    std::vector<fst::HypothesisAlignment> words(1);
+    for (const int32_t letter : CodepointsFromUtf8(text)) {
+      if (!words.back().text.empty() && random_() % 3 == 0) words.emplace_back();
+      AppendUtf8(letter, &words.back().text);
+    }
+    DecodedCandidate candidate = AlignmentToCandidate(words, /*separator=*/"");
+    candidate.set_score(-1);
+    candidate.set_skip_autocorrect_validation(true);
+    return candidate;
+  }
+
+  const bool has_spaces_;
   const std::string extra_letter_;
   std::mt19937 random_;
 };
@@ -93,6 +112,9 @@ std::unique_ptr<Decoders> MakeSession(const fixtures::TypistOptions& typist) {
   auto decoders = std::make_unique<Decoders>();
   decoders->CreateOrResetDecoder({typist.language},
                                  AssembleDecoderPipeline(params, std::move(parts)));
+  DecoderExperimentParams experiment_params;
+  experiment_params.set_enable_segmentation(!params.language_params(0).uses_word_separators());
+  decoders->SetDecoderExperimentParams(experiment_params);
   return decoders;
 }
 

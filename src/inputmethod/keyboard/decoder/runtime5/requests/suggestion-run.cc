@@ -240,7 +240,9 @@ void AndroidDecoderWrapper::SuggestionRun::FilterResults() {
 void AndroidDecoderWrapper::SuggestionRun::CommitTransliteration() {
   TextSpan* const span = LastSpan();
   const std::string& keys = span->transliteration();
-  if (keys.empty()) return;
+  // A word that the user has left, or gone back into, stays as it is, and so does the cursor.
+  const bool is_typing = IsCursorAtEndOfSpan(*context_, LastComposingSpanIndex(*context_));
+  if (keys.empty() || !is_typing) return;
   std::string text = keys;
   if (results_.empty()) {
     if (std::none_of(keys.begin(), keys.end(), [](char c) { return c >= '0' && c <= '9'; })) return;

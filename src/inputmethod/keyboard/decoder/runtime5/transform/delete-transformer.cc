@@ -22,7 +22,8 @@ void DeleteLastKey(int index, InputContext* context) {
   TextSpan* span = context->mutable_spans(index);
   std::string* keys = span->mutable_transliteration();
   const size_t key = Utf8PrevCharStart(keys->data(), keys->data() + keys->size()) - keys->data();
-  if (absl::EndsWith(span->text(), keys->substr(key))) {  // it is still as it was typed
+  // The text may still end with the key as it was typed. With the last key all of the text goes.
+  if (key > 0 && absl::EndsWith(span->text(), keys->substr(key))) {
     span->mutable_text()->resize(span->text().size() - (keys->size() - key));
     if (context->end_of_selection_span_index() == index) {
       context->set_end_of_selection_character_index(TextSpanCharLength(*span));

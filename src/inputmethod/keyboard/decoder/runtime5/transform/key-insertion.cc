@@ -148,9 +148,9 @@ class KeyInsertion {
         (span->segment_id() != 0 || IsTypedSource(span->source()))) {
       return;
     }
-    const bool leaves_separator = span->is_separator();
     StartSpan(index + 1);
-    if (leaves_separator) context_->set_start_of_composing_span_index(index + 1);
+    // What is decoded from now on is the new word alone.
+    if (follows_separator) context_->set_start_of_composing_span_index(index + 1);
     if (key_.is_separator) context_->mutable_spans(index + 1)->set_is_separator(true);
   }
 

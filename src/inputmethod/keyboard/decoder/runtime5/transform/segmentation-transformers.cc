@@ -185,7 +185,8 @@ SegmentationAligner::AutoCommitResult SegmentationAligner::AutoCommit(
     const DecodingContext& decoding_context, InputContext* context,
     std::vector<DecodedCandidate>* results, std::string* composing_text) const {
   const int index = context->start_of_composing_span_index();
-  if (HasSelection(*context) || IsSelectionStartInsideSpan(*context) ||
+  // Before the word, too, the user does something else than typing on.
+  if (!IsCursorAtEndOfSpan(*context, index) ||
       context->end_of_composing_span_index() - index != 1) {
     return AutoCommitResult::kNothing;
   }

@@ -203,6 +203,12 @@ TEST_F(SegmentationTransformersTest, WaitsForEnoughWords) {
   context.mutable_spans(2)->set_text("helloworldsagain");  // a key that typed two letters
   EXPECT_EQ(transformer->AutoCommit(decoding_context_, &context, &results, &composing_text),
             AutoCommitResult::kNothing);
+  // The user has gone back to the start of the word.
+  context = Typed("helloworldagain");
+  context.set_start_of_selection_character_index(0);
+  context.set_end_of_selection_character_index(0);
+  EXPECT_EQ(transformer->AutoCommit(decoding_context_, &context, &results, &composing_text),
+            AutoCommitResult::kNothing);
   EXPECT_EQ(composing_text, "x");
 }
 
