@@ -113,7 +113,7 @@ TEST_P(NetworkTest, AnswersAsComputedElsewhere) {
     void* const state = engine->GetState(&size);
     const std::string saved(static_cast<char*>(state), size);
     Run(engine.get(), run, {0});
-    std::memcpy(state, saved.data(), size);
+    if (size > 0) std::memcpy(state, saved.data(), size);
     Run(engine.get(), run, {0});
   }
 }

@@ -67,7 +67,13 @@ class RecordFields {
   }
   template <typename T>
   void When(bool written, int id, const char* name, T* value, std::common_type_t<T> absent) {
-    if (Number(written, id, name, value, sizeof(T))) *value = absent;
+    if constexpr (std::is_same_v<T, bool>) {
+      uint8_t byte = *value;  // in a file, any other than 0 is true
+      if (Number(written, id, name, &byte, 1)) byte = absent;
+      *value = byte != 0;
+    } else if (Number(written, id, name, value, sizeof(T))) {
+      *value = absent;
+    }
   }
   // Without it, the record can't be read.
   template <typename T>
