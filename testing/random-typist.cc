@@ -244,8 +244,9 @@ class Typist {
     const auto position = FindCandidateById(context, candidate->candidate_id(), true);
     const CleanText old = Text();
     done_ = "pick " + text;
+    const bool is_syllable = candidate->kind() == DecodedCandidate::KIND_9;
     client_.Pick(text);
-    if (!position) return Expect(old);
+    if (!position || is_syllable) return Expect(old);
 
     last_word_ = Clean(text);
     const int size = context.spans_size();

@@ -55,7 +55,11 @@ class GuessingDecoder : public StreamingDecoder {
   Candidates Guess(const InputContext& context) {
     const TextSpan& last = context.spans(LastComposingSpanIndex(context));
     if (last.touch_data().is_gesture()) return GuessFor("hello");
-    return GuessFor(last.transliteration().empty() ? last.text() : last.transliteration());
+    const std::string& keys = last.transliteration();
+    if (keys.empty()) return GuessFor(last.text());
+    Candidates candidates = GuessFor(keys);
+    if (keys.size() > 1) candidates.push_back(FirstSyllable(keys));
+    return candidates;
   }
 
   Candidates GuessFor(const std::string& text) {
@@ -77,6 +81,16 @@ class GuessingDecoder : public StreamingDecoder {
     add(text);
     add(text + extra_letter_ + extra_letter_);
     return candidates;
+  }
+
+  // A candidate for the first keys; the user goes on with the rest.
+  DecodedCandidate FirstSyllable(const std::string& keys) {
+    DecodedCandidate candidate;
+    candidate.set_input_text(keys.substr(0, 1 + random_() % keys.size()));
+    candidate.set_partial_selection_length(candidate.input_text().size());
+    candidate.set_text(candidate.input_text() + extra_letter_ + extra_letter_ + extra_letter_);
+    candidate.set_score(-5);
+    return candidate;
   }
 
   // The same letters as several words.
