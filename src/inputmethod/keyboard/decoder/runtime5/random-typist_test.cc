@@ -182,6 +182,26 @@ TEST(RandomTypistTest, TextFieldAndSessionAgree) {
   }
 }
 
+// The recogniser sends all that it has heard each time, and the session forgets old text meanwhile.
+TEST(RandomTypistTest, ALongDictationArrivesWhole) {
+  for (const std::string before : {"", "Earlier text, and more of it. "}) {
+    fixtures::TypistOptions options = OptionsFor("en", 0);
+    const auto session = MakeSession(options);
+    fixtures::KeyboardClient client(session.get(), options.params);
+    client.OpenField(before);
+    client.BeginDictation();
+    std::string heard;
+    for (int word = 0; heard.size() < 1000; ++word) {
+      heard += (word == 0 ? "w" : " w") + std::to_string(word);
+      if (word % 7 == 0) heard += ",";
+      client.Dictate("", heard);
+    }
+    client.EndDictation();
+    EXPECT_EQ(client.text(), before + heard);
+    EXPECT_TRUE(client.Agrees());
+  }
+}
+
 // There a key is not just a character: only text field and session can be compared.
 TEST(RandomTypistTest, TransliterationMorseAndVietnamese) {
   using Mode = KeyboardRuntimeParams::KeyboardMode;
@@ -223,6 +243,19 @@ TEST(RandomTypistTest, TransliterationLosesNoLetters) {
     text.erase(std::remove(text.begin(), text.end(), 'x'), text.end());  // of corrections
     ASSERT_EQ(text, typed + " ") << run;
   }
+
+  // A dictation ends the word, too.
+  fixtures::TypistOptions options;
+  options.params.set_keyboard_mode(KeyboardRuntimeParams::KEYBOARD_MODE_3);
+  const auto session = MakeSession(options);
+  fixtures::KeyboardClient client(session.get(), options.params);
+  client.set_suggests(false);
+  client.OpenField();
+  client.Type("ab");
+  client.BeginDictation();
+  client.Dictate("two", "");
+  client.EndDictation();
+  EXPECT_EQ(client.text(), "ab two");
 }
 
 }  // namespace
