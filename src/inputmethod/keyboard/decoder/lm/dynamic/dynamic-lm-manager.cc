@@ -81,6 +81,16 @@ bool DynamicLmManager::RemoveTerm(std::string_view path, std::string_view term) 
   return model != nullptr && model->RemoveTerm(term);
 }
 
+uint64_t DynamicLmManager::EmptyCleared() {
+  MutexLock lock(&mutex_);
+  uint64_t clearings = 0;
+  for (const auto& [path, model] : lms_) {
+    model->EmptyIfCleared();
+    clearings += model->NumClearings();
+  }
+  return clearings;
+}
+
 int32_t DynamicLmManager::GetTermCount(std::string_view path, std::string_view term,
                                        std::string_view context) const {
   ReaderMutexLock lock(&mutex_);

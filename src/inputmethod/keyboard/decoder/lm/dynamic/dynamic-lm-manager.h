@@ -47,6 +47,9 @@ class DynamicLmManager {
                       const Increment& increment);
   // False for an unknown word or model.
   bool RemoveTerm(std::string_view path, std::string_view term);
+  // Empties the models that the user has cleared. Returns how often that happened to any of them,
+  // so that their owner notices.
+  uint64_t EmptyCleared();
 
   int32_t GetTermCount(std::string_view path, std::string_view term,
                        std::string_view context) const;

@@ -133,6 +133,10 @@ class DynamicLm {
   void Clear();
   // Empties the model only.
   void Reset();
+  // Empties it if another copy was cleared since it was read. All changes begin with this.
+  void EmptyIfCleared();
+  // How often the model at this path was cleared since the process began.
+  uint64_t NumClearings() const;
 
  private:
   using Lexicon = keyboard::lm::triemap::MutableLexicon;
@@ -152,8 +156,6 @@ class DynamicLm {
   void Install(std::unique_ptr<Stores> stores);
 
   void Prepare();  // before each change
-  uint64_t NumClearings() const;
-  void EmptyIfCleared();
   void MendIfCorrupted();
   bool IsCorrupted() const;
   // Counts an error under the code of the kind of stores.

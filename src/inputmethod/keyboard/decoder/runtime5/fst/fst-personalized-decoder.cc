@@ -169,6 +169,14 @@ void FstPersonalizedDecoder::ApplyAdaptationScale() {
   if (stack_ != nullptr) stack_->decoder->SetLiteralsStartPenalty(penalty * decoder_weight_ratio_);
 }
 
+void FstPersonalizedDecoder::ForgetClearedWords() {
+  const uint64_t clearings = user_models_->EmptyCleared();
+  if (clearings == clearings_) return;
+  clearings_ = clearings;
+  ResetDecoders();
+  if (model_ != nullptr) InitWords();
+}
+
 bool FstPersonalizedDecoder::TryInitializeDecoder() {
   if (stack_ != nullptr) return true;
   if (model_ == nullptr || model_->lexicon_fst() == nullptr || !layout_.has_key_width()) {
@@ -205,6 +213,7 @@ fst::FstDecoderResultInterface* FstPersonalizedDecoder::Decode(const TouchPointR
                                                                const DecodeOptions& options) {
   WriterMutexLock lock(&mutex_);
   last_result_ = nullptr;
+  ForgetClearedWords();
   if (!TryInitializeDecoder()) {
     LOG(WARNING) << "Decoder not initialized for decode: " << locale_;
     return nullptr;
@@ -286,6 +295,7 @@ fst::FstDecoderResultInterface* FstPersonalizedDecoder::PredictNextWords(
     std::string_view context, const LiteralOptions& options) {
   WriterMutexLock lock(&mutex_);
   last_result_ = nullptr;
+  ForgetClearedWords();
   if (!TryInitializeDecoder()) {
     LOG(WARNING) << "Decoder not initialized for prediction: " << locale_;
     return nullptr;

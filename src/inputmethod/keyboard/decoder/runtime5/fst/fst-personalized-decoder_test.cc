@@ -10,6 +10,7 @@
 #include "inputmethod/keyboard/decoder/base/touch-point-range.h"
 #include "inputmethod/keyboard/decoder/fst/bikey/bikey-model.h"
 #include "inputmethod/keyboard/decoder/fst/fst-keyboard-decoder.h"
+#include "inputmethod/keyboard/decoder/lm/dynamic/dynamic-lm-wrapper.h"
 #include "inputmethod/keyboard/lm/neural/neural-char-pred-model.h"
 #include "speech/decoder2/contrib/keyboard/word_completions.h"
 #include "testing/keyboard-model.h"
@@ -177,6 +178,26 @@ TEST_F(PersonalizedDecoderTest, WordsOfTheUserComeAndGo) {
     } else {
       EXPECT_TRUE(decoder->RemoveTerm(history, "zorp"));
     }
+    EXPECT_FALSE(Corrects(decoder.get(), "zotp", "zorp"));
+    EXPECT_FALSE(decoder->IsWordInVocabulary("zorp"));
+  }
+}
+
+// The host clears a model without telling the decoder, which has its own copy.
+TEST_F(PersonalizedDecoderTest, ClearedWordsAreProposedNoMore) {
+  const auto decoder = Load();
+  LanguageModelDescriptor descriptor;
+  descriptor.set_file_path(OpenUserModel(decoder.get(), "history"));
+  const std::string& history = descriptor.file_path();
+  lm::DynamicLmWrapper host;
+  for (int i = 0; i < 2; ++i) {
+    decoder->IncrementTerm(history, "good", "", 1, kNow);
+    for (int j = 0; j < 2; ++j) decoder->IncrementTerm(history, "zorp", "good", 1, kNow);
+    EXPECT_TRUE(Corrects(decoder.get(), "zotp", "zorp"));
+    EXPECT_THAT(NextWords(decoder.get(), "good"), Contains("zorp"));
+    host.Clear(descriptor);
+    if (i == 1) decoder->IncrementTerm(history, "other", "", 1, kNow);
+    EXPECT_THAT(NextWords(decoder.get(), "good"), Not(Contains("zorp")));
     EXPECT_FALSE(Corrects(decoder.get(), "zotp", "zorp"));
     EXPECT_FALSE(decoder->IsWordInVocabulary("zorp"));
   }
