@@ -14,6 +14,7 @@
 #include "base/logging.h"
 #include "inputmethod/keyboard/decoder/fst/context/word-context-interface.h"
 #include "inputmethod/keyboard/decoder/fst/prediction/next-word-predictor-interface.h"
+#include "inputmethod/keyboard/decoder/fst/prediction/next-word-predictor-parts.h"
 #include "speech/decoder2/contrib/keyboard/nbest_keyed_heap.h"
 #include "speech/decoder2/contrib/keyboard/rescoring_model.h"
 #include "speech/portable/fst/ngram_fst_state.h"
@@ -66,16 +67,12 @@ class BaseNextWordPredictor : public NextWordPredictorInterface {
  protected:
   using StdFst = ::fst::Fst<::fst::StdArc>;
 
-  // Everything but the walker must outlive the predictor. The extra word symbols, of words that
-  // only the user's own models know, and the rescoring model may be null.
-  BaseNextWordPredictor(const StdFst* main_lm, const ::fst::SymbolTable* word_symbols,
-                        const ::fst::SymbolTable* extra_word_symbols,
-                        speech_decoder::keyboard::RescoringModel* rescoring_model,
+  BaseNextWordPredictor(const NextWordPredictorParts& parts,
                         std::unique_ptr<speech::NgramFstState> lm_state)
-      : main_lm_(*CHECK_NOTNULL(main_lm)),
-        word_symbols_(*CHECK_NOTNULL(word_symbols)),
-        extra_word_symbols_(extra_word_symbols),
-        rescoring_model_(rescoring_model),
+      : main_lm_(*CHECK_NOTNULL(parts.main_lm)),
+        word_symbols_(*CHECK_NOTNULL(parts.word_symbols)),
+        extra_word_symbols_(parts.extra_word_symbols),
+        rescoring_model_(parts.rescoring_model),
         lm_state_(std::move(lm_state)) {}
 
   // Adds what the user's own models predict.

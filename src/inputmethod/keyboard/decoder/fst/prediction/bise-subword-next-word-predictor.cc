@@ -34,38 +34,32 @@ constexpr int32_t kMaxBackOffs = 100;
 }  // namespace
 
 std::unique_ptr<BiseSubwordNextWordPredictor> MakeBiseSubwordNextWordPredictor(
-    float dynamic_base_cost, float backoff_penalty, const ::fst::Fst<StdArc>* main_lm,
-    const ::fst::SymbolTable* lm_symbols, const fst::BiseSymbols* bise_symbols,
-    speech_decoder::keyboard::RescoringModel* rescoring_model, const fst::FstModelParams& params,
+    const NextWordPredictorParts& parts, const fst::FstModelParams& params,
     const fst::PrecomputedPredictionsData& precomputed_predictions) {
-  if (main_lm == nullptr || lm_symbols == nullptr) return nullptr;
-  if (fst::FindBackOffOfStart(*main_lm) == kNoStateId) return nullptr;
+  if (fst::FindBackOffOfStart(*parts.main_lm) == kNoStateId) return nullptr;
   std::unique_ptr<BiseSubwordNextWordPredictor> predictor(
-      new BiseSubwordNextWordPredictor(dynamic_base_cost, backoff_penalty, main_lm, lm_symbols,
-                                       bise_symbols, rescoring_model, params));
+      new BiseSubwordNextWordPredictor(parts, params));
   if (predictor->unigram_state_ == kNoStateId) return nullptr;
   predictor->LoadPrecomputedPredictions(precomputed_predictions);
   return predictor;
 }
 
-BiseSubwordNextWordPredictor::BiseSubwordNextWordPredictor(
-    float dynamic_base_cost, float backoff_penalty, const StdFst* main_lm,
-    const ::fst::SymbolTable* lm_symbols, const fst::BiseSymbols* bise_symbols,
-    speech_decoder::keyboard::RescoringModel* rescoring_model, const fst::FstModelParams& params)
-    : dynamic_base_cost_(dynamic_base_cost),
-      backoff_penalty_(backoff_penalty),
-      main_lm_(*CHECK_NOTNULL(main_lm)),
-      lm_symbols_(*CHECK_NOTNULL(lm_symbols)),
-      bise_symbols_(*CHECK_NOTNULL(bise_symbols)),
-      rescoring_model_(rescoring_model),
-      rescoring_(rescoring_model == nullptr ? nullptr : rescoring_model->components()),
+BiseSubwordNextWordPredictor::BiseSubwordNextWordPredictor(const NextWordPredictorParts& parts,
+                                                           const fst::FstModelParams& params)
+    : user_word_cost_(params.prediction_params().prediction_cost_3()),
+      backoff_cost_(params.prediction_params().prediction_cost_4()),
+      main_lm_(*CHECK_NOTNULL(parts.main_lm)),
+      lm_symbols_(*CHECK_NOTNULL(parts.word_symbols)),
+      bise_symbols_(*CHECK_NOTNULL(parts.bise_symbols)),
+      rescoring_model_(parts.rescoring_model),
+      rescoring_(rescoring_model_ == nullptr ? nullptr : rescoring_model_->components()),
       max_segments_(std::max(params.max_predicted_pieces(), 0)),
-      context_(fst::BiseSubwordContext::Mode::kContext, lm_symbols, main_lm, params, nullptr),
-      word_context_(lm_symbols, *main_lm, nullptr),
-      lm_state_(*main_lm, /*match_output=*/false),
+      context_(fst::BiseSubwordContext::Mode::kContext, &lm_symbols_, &main_lm_, params, nullptr),
+      word_context_(&lm_symbols_, main_lm_, nullptr),
+      lm_state_(main_lm_, /*match_output=*/false),
       start_state_(lm_state_.GetState({}, /*from_unigram=*/false)),
       unigram_state_(lm_state_.unigram_state()),
-      unknown_label_(lm_symbols->Find(kUnknownWord)),
+      unknown_label_(lm_symbols_.Find(kUnknownWord)),
       predictions_(kMaxCachedStates),
       arcs_(kMaxCachedStates) {}
 
@@ -317,7 +311,7 @@ BiseSubwordNextWordPredictor::ArcCache::List BiseSubwordNextWordPredictor::ReadA
   for (; !it.Done(); it.Next()) {
     const StdArc& arc = it.Value();
     if (arc.olabel == unknown_label_) continue;
-    const float penalty = arc.olabel == 0 ? backoff_penalty_ : 0;
+    const float penalty = arc.olabel == 0 ? backoff_cost_ : 0;
     arcs.push_back({arc.olabel, penalty + arc.weight.Value(), static_cast<int32_t>(it.Position())});
   }
   if (arcs.size() > kMaxArcs) {
@@ -347,7 +341,7 @@ void BiseSubwordNextWordPredictor::AddDynamicLmCandidates(const std::vector<int3
        rescoring_model_->PredictNextWords(labels, at_sentence_start)) {
     // A word that the user has just entered may have no symbol yet.
     if (lm_symbols_.Find(label).empty()) continue;
-    float cost = dynamic_base_cost_;
+    float cost = user_word_cost_;
     int32_t state = dynamic_state;
     if (RescoreLabel(*rescoring_, label, &state, &cost)) {
       nbest->Insert({label}, {cost, cost, -1, -1});

@@ -15,6 +15,7 @@
 #include "absl/hash/hash.h"
 #include "inputmethod/keyboard/decoder/fst/context/word-context.h"
 #include "inputmethod/keyboard/decoder/fst/prediction/next-word-predictor-interface.h"
+#include "inputmethod/keyboard/decoder/fst/prediction/next-word-predictor-parts.h"
 #include "inputmethod/keyboard/decoder/fst/prediction/prediction-cache.h"
 #include "inputmethod/keyboard/decoder/fst/proto/fst-model-params.pb.h"
 #include "inputmethod/keyboard/decoder/fst/proto/precomputed-predictions.pb.h"
@@ -57,9 +58,7 @@ class BiseSubwordNextWordPredictor : public NextWordPredictorInterface {
 
  private:
   friend std::unique_ptr<BiseSubwordNextWordPredictor> MakeBiseSubwordNextWordPredictor(
-      float dynamic_base_cost, float backoff_penalty, const ::fst::Fst<::fst::StdArc>* main_lm,
-      const ::fst::SymbolTable* lm_symbols, const fst::BiseSymbols* bise_symbols,
-      speech_decoder::keyboard::RescoringModel* rescoring_model, const fst::FstModelParams& params,
+      const NextWordPredictorParts& parts, const fst::FstModelParams& params,
       const fst::PrecomputedPredictionsData& precomputed_predictions);
 
   using StdFst = ::fst::Fst<::fst::StdArc>;
@@ -85,10 +84,7 @@ class BiseSubwordNextWordPredictor : public NextWordPredictorInterface {
     uint32_t hits = 0;
   };
 
-  BiseSubwordNextWordPredictor(float dynamic_base_cost, float backoff_penalty,
-                               const StdFst* main_lm, const ::fst::SymbolTable* lm_symbols,
-                               const fst::BiseSymbols* bise_symbols,
-                               speech_decoder::keyboard::RescoringModel* rescoring_model,
+  BiseSubwordNextWordPredictor(const NextWordPredictorParts& parts,
                                const fst::FstModelParams& params);
 
   void LoadPrecomputedPredictions(const fst::PrecomputedPredictionsData& predictions);
@@ -120,8 +116,8 @@ class BiseSubwordNextWordPredictor : public NextWordPredictorInterface {
   // Whether a label can follow those of an unfinished word.
   bool CanFollow(int32_t label, const LabelSequence& labels, bool is_word_start) const;
 
-  const float dynamic_base_cost_;
-  const float backoff_penalty_;
+  const float user_word_cost_;
+  const float backoff_cost_;
   const StdFst& main_lm_;
   const ::fst::SymbolTable& lm_symbols_;
   const fst::BiseSymbols& bise_symbols_;
@@ -140,12 +136,9 @@ class BiseSubwordNextWordPredictor : public NextWordPredictorInterface {
   CacheCounters arc_counters_;
 };
 
-// Null without a language model or its symbols, and when the model has no unigram state. The
-// rescoring model may be null. All pointers must outlive the predictor.
+// Null when the language model has no unigram state.
 std::unique_ptr<BiseSubwordNextWordPredictor> MakeBiseSubwordNextWordPredictor(
-    float dynamic_base_cost, float backoff_penalty, const ::fst::Fst<::fst::StdArc>* main_lm,
-    const ::fst::SymbolTable* lm_symbols, const fst::BiseSymbols* bise_symbols,
-    speech_decoder::keyboard::RescoringModel* rescoring_model, const fst::FstModelParams& params,
+    const NextWordPredictorParts& parts, const fst::FstModelParams& params,
     const fst::PrecomputedPredictionsData& precomputed_predictions);
 
 }  // namespace decoder

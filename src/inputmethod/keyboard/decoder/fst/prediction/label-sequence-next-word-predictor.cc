@@ -1,7 +1,6 @@
 #include "inputmethod/keyboard/decoder/fst/prediction/label-sequence-next-word-predictor.h"
 
 #include <cmath>
-#include <limits>
 #include <map>
 #include <utility>
 
@@ -26,21 +25,15 @@ constexpr size_t kMaxWordLength = 500;
 }  // namespace
 
 LabelSequenceNextWordPredictor::LabelSequenceNextWordPredictor(
-    float dynamic_base_cost, float backoff_penalty, const StdFst* main_lm,
-    const ::fst::SymbolTable* word_symbols,
-    speech_decoder::keyboard::RescoringModel* rescoring_model,
+    const NextWordPredictorParts& parts, const fst::PredictionParams& params,
     std::unique_ptr<speech::NgramFstState> lm_state,
     std::unique_ptr<const WordLabelSequenceMapping> mapping,
-    const WeightDiscounter* weight_discounter,
-    std::unique_ptr<PredictionCache<LabelSequence>> cache,
     const fst::PrecomputedPredictionsData& precomputed_predictions)
-    : BaseNextWordPredictor(main_lm, word_symbols, /*extra_word_symbols=*/nullptr, rescoring_model,
-                            std::move(lm_state)),
-      weight_discounter_(weight_discounter),
+    : BaseNextWordPredictor(parts, std::move(lm_state)),
+      weight_discounter_(parts.weight_discounter),
       mapping_(std::move(mapping)),
-      cache_(std::move(cache)),
-      dynamic_base_cost_(dynamic_base_cost),
-      backoff_penalty_(backoff_penalty) {
+      cache_(kMaxCachedStates),
+      backoff_cost_(params.prediction_cost_4()) {
   std::map<int32_t, PredictionCache<LabelSequence>::Predictions> predictions;
   for (const fst::PredictionsForState& state : precomputed_predictions.predictions_for_state()) {
     for (const fst::Prediction& p : state.prediction()) {
@@ -49,7 +42,7 @@ LabelSequenceNextWordPredictor::LabelSequenceNextWordPredictor(
                                               p.cost());
     }
   }
-  for (const auto& [state, list] : predictions) cache_->Insert(state, list);
+  for (const auto& [state, list] : predictions) cache_.Insert(state, list);
   for (const bool at_sentence_start : {false, true}) {
     WalkLm({}, at_sentence_start, kNumPrecomputedPredictions);
   }
@@ -95,11 +88,11 @@ LabelSequenceNextWordPredictor::Nbest LabelSequenceNextWordPredictor::WalkLm(
     if (nbest.Full() && offset > nbest.Top().second.cost) break;
     // Words without a context cost a penalty, which the cached list of the unigram state holds.
     const bool holds_penalty = state == unigram_state && state != start;
-    if (InsertCached(state, holds_penalty ? offset - backoff_penalty_ : offset, &nbest)) {
+    if (InsertCached(state, holds_penalty ? offset - backoff_cost_ : offset, &nbest)) {
       if (state == start) return nbest;
       break;
     }
-    if (state == start && state == unigram_state) offset += backoff_penalty_;
+    if (state == start && state == unigram_state) offset += backoff_cost_;
     AddPredictionsFromState(state, {}, {offset, offset, -1, -1}, &nbest);
     BackOff(&state, &offset);
   }
@@ -107,13 +100,13 @@ LabelSequenceNextWordPredictor::Nbest LabelSequenceNextWordPredictor::WalkLm(
   if (nbest.Full()) {
     PredictionCache<LabelSequence>::Predictions predictions;
     for (const auto& [word, costs] : nbest.BestFirst()) predictions.emplace_back(word, costs.cost);
-    cache_->Insert(start, predictions);
+    cache_.Insert(start, predictions);
   }
   return nbest;
 }
 
 bool LabelSequenceNextWordPredictor::InsertCached(int32_t state, float offset, Nbest* nbest) {
-  const auto* const predictions = cache_->Lookup(state);
+  const auto* const predictions = cache_.Lookup(state);
   if (predictions == nullptr || static_cast<int64_t>(predictions->size()) < nbest->capacity()) {
     return false;
   }
@@ -129,7 +122,7 @@ void LabelSequenceNextWordPredictor::BackOff(int32_t* state, float* offset) cons
   for (::fst::ArcIterator<StdFst> arcs(main_lm(), *state); !arcs.Done(); arcs.Next()) {
     const ::fst::StdArc& arc = arcs.Value();
     if (arc.olabel != 0) continue;
-    cost = backoff_penalty_ + arc.weight.Value();
+    cost = backoff_cost_ + arc.weight.Value();
     next_state = arc.nextstate;
   }
   *state = next_state;
@@ -207,11 +200,6 @@ void LabelSequenceNextWordPredictor::AddDynamicLmCandidates(const std::vector<in
   }
 }
 
-float LabelSequenceNextWordPredictor::CandidateCost(const LabelSequence&,
-                                                    const std::vector<int32_t>&, bool) {
-  return dynamic_base_cost_;
-}
-
 std::vector<int32_t> LabelSequenceNextWordPredictor::WordsToLabels(
     const std::vector<std::string>& words) {
   LabelSequence labels;
@@ -252,31 +240,17 @@ bool SubwordWordLabelSequenceMapping::WordToLabels(std::string_view word,
   return true;
 }
 
-std::unique_ptr<SubwordNextWordPredictor> SubwordNextWordPredictor::Create(
-    float backoff_penalty, const StdFst* main_lm, const ::fst::SymbolTable* word_symbols,
-    int32_t word_end_label, speech_decoder::keyboard::RescoringModel* rescoring_model,
-    const WeightDiscounter* weight_discounter,
-    const fst::PrecomputedPredictionsData& precomputed_predictions) {
-  if (main_lm == nullptr || word_symbols == nullptr) return nullptr;
-  return std::unique_ptr<SubwordNextWordPredictor>(
-      new SubwordNextWordPredictor(backoff_penalty, main_lm, word_symbols, word_end_label,
-                                   rescoring_model, weight_discounter, precomputed_predictions));
-}
-
 SubwordNextWordPredictor::SubwordNextWordPredictor(
-    float backoff_penalty, const StdFst* main_lm, const ::fst::SymbolTable* word_symbols,
-    int32_t word_end_label, speech_decoder::keyboard::RescoringModel* rescoring_model,
-    const WeightDiscounter* weight_discounter,
+    const NextWordPredictorParts& parts, const fst::FstModelParams& params,
     const fst::PrecomputedPredictionsData& precomputed_predictions)
     : LabelSequenceNextWordPredictor(
-          /*dynamic_base_cost=*/std::numeric_limits<float>::infinity(), backoff_penalty, main_lm,
-          word_symbols, rescoring_model,
-          std::make_unique<SubwordLmFstState>(*main_lm, /*match_output=*/true),
-          std::make_unique<SubwordWordLabelSequenceMapping>(word_symbols, word_end_label),
-          weight_discounter, std::make_unique<PredictionCache<LabelSequence>>(kMaxCachedStates),
+          parts, params.prediction_params(),
+          std::make_unique<SubwordLmFstState>(*parts.main_lm, /*match_output=*/true),
+          std::make_unique<SubwordWordLabelSequenceMapping>(
+              parts.word_symbols, parts.word_symbols->Find(params.word_terminator_symbol())),
           precomputed_predictions),
-      word_state_(*main_lm, /*match_output=*/true),
-      word_end_label_(word_end_label) {}
+      word_state_(*parts.main_lm, /*match_output=*/true),
+      word_end_label_(parts.word_symbols->Find(params.word_terminator_symbol())) {}
 
 WordPredictions SubwordNextWordPredictor::PredictLabels(const std::vector<int32_t>& labels,
                                                         bool at_sentence_start,

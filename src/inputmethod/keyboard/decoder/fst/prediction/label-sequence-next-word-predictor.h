@@ -9,7 +9,9 @@
 
 #include "inputmethod/keyboard/decoder/fst/context/subword-lm-fst-state.h"
 #include "inputmethod/keyboard/decoder/fst/prediction/base-next-word-predictor.h"
+#include "inputmethod/keyboard/decoder/fst/prediction/next-word-predictor-parts.h"
 #include "inputmethod/keyboard/decoder/fst/prediction/prediction-cache.h"
+#include "inputmethod/keyboard/decoder/fst/proto/fst-model-params.pb.h"
 #include "inputmethod/keyboard/decoder/fst/proto/precomputed-predictions.pb.h"
 #include "inputmethod/keyboard/decoder/fst/words/weight-discounter.h"
 
@@ -33,14 +35,10 @@ class LabelSequenceNextWordPredictor : public BaseNextWordPredictor<std::vector<
     virtual bool WordToLabels(std::string_view word, LabelSequence* labels) const = 0;
   };
 
-  // The weight discounter may be null, like the rescoring model.
-  LabelSequenceNextWordPredictor(float dynamic_base_cost, float backoff_penalty,
-                                 const StdFst* main_lm, const ::fst::SymbolTable* word_symbols,
-                                 speech_decoder::keyboard::RescoringModel* rescoring_model,
+  LabelSequenceNextWordPredictor(const NextWordPredictorParts& parts,
+                                 const fst::PredictionParams& params,
                                  std::unique_ptr<speech::NgramFstState> lm_state,
                                  std::unique_ptr<const WordLabelSequenceMapping> mapping,
-                                 const WeightDiscounter* weight_discounter,
-                                 std::unique_ptr<PredictionCache<LabelSequence>> cache,
                                  const fst::PrecomputedPredictionsData& precomputed_predictions);
 
   fst::PrecomputedPredictionsData GetPrecomputedPredictionsData() override;
@@ -65,7 +63,7 @@ class LabelSequenceNextWordPredictor : public BaseNextWordPredictor<std::vector<
   }
   // The cost of a word that the user's own models propose after a context.
   virtual float CandidateCost(const LabelSequence& word, const std::vector<int32_t>& labels,
-                              bool at_sentence_start);
+                              bool at_sentence_start) = 0;
 
  private:
   // The predictions of the language model alone.
@@ -80,9 +78,8 @@ class LabelSequenceNextWordPredictor : public BaseNextWordPredictor<std::vector<
 
   const WeightDiscounter* const weight_discounter_;
   const std::unique_ptr<const WordLabelSequenceMapping> mapping_;
-  const std::unique_ptr<PredictionCache<LabelSequence>> cache_;
-  const float dynamic_base_cost_;
-  const float backoff_penalty_;
+  PredictionCache<LabelSequence> cache_;
+  const float backoff_cost_;
 };
 
 // Words are their characters and a label that ends them.
@@ -106,12 +103,8 @@ class SubwordWordLabelSequenceMapping
 // Predicts words from a language model over characters.
 class SubwordNextWordPredictor : public LabelSequenceNextWordPredictor {
  public:
-  // Null without a language model or word symbols.
-  static std::unique_ptr<SubwordNextWordPredictor> Create(
-      float backoff_penalty, const StdFst* main_lm, const ::fst::SymbolTable* word_symbols,
-      int32_t word_end_label, speech_decoder::keyboard::RescoringModel* rescoring_model,
-      const WeightDiscounter* weight_discounter,
-      const fst::PrecomputedPredictionsData& precomputed_predictions);
+  SubwordNextWordPredictor(const NextWordPredictorParts& parts, const fst::FstModelParams& params,
+                           const fst::PrecomputedPredictionsData& precomputed_predictions);
 
   WordPredictions PredictLabels(const std::vector<int32_t>& labels, bool at_sentence_start,
                                 int32_t num_predictions) override;
@@ -124,12 +117,6 @@ class SubwordNextWordPredictor : public LabelSequenceNextWordPredictor {
                       bool at_sentence_start) override;
 
  private:
-  SubwordNextWordPredictor(float backoff_penalty, const StdFst* main_lm,
-                           const ::fst::SymbolTable* word_symbols, int32_t word_end_label,
-                           speech_decoder::keyboard::RescoringModel* rescoring_model,
-                           const WeightDiscounter* weight_discounter,
-                           const fst::PrecomputedPredictionsData& precomputed_predictions);
-
   SubwordLmFstState word_state_;
   const int32_t word_end_label_;
 };

@@ -49,8 +49,12 @@ class CharLmTest : public testing::Test {
       speech_decoder::keyboard::RescoringModel* user_words = nullptr,
       const WeightDiscounter* discounter = nullptr,
       const fst::PrecomputedPredictionsData& data = {}) const {
-    return SubwordNextWordPredictor::Create(10, &lm_, &symbols_, symbols_.Find("_"), user_words,
-                                            discounter, data);
+    NextWordPredictorParts parts;
+    parts.main_lm = &lm_;
+    parts.word_symbols = &symbols_;
+    parts.rescoring_model = user_words;
+    parts.weight_discounter = discounter;
+    return std::make_unique<SubwordNextWordPredictor>(parts, UserModelParams(), data);
   }
 
   static fst::FstModelParams UserModelParams() {

@@ -33,13 +33,10 @@ void AddUnigramPenalty(const StdFst& main_lm, double penalty,
 std::unique_ptr<NextWordPredictorInterface> MakeNextWordPredictor(
     const NextWordPredictorParts& parts, const fst::FstModelParams& params,
     fst::PrecomputedPredictionsData predictions) {
-  const StdFst* const main_lm = parts.main_lm;
-  const ::fst::SymbolTable* const word_symbols = parts.word_symbols;
-  if (main_lm == nullptr || word_symbols == nullptr) return nullptr;
-  const double backoff_penalty = params.prediction_params().prediction_cost_4();
-  const float dynamic_base_cost = params.prediction_params().prediction_cost_3();
+  if (parts.main_lm == nullptr || parts.word_symbols == nullptr) return nullptr;
+  const fst::PredictionParams& costs = params.prediction_params();
   if (params.lm_content_version() <= kLastVersionWithoutPenalty) {
-    AddUnigramPenalty(*main_lm, backoff_penalty, &predictions);
+    AddUnigramPenalty(*parts.main_lm, costs.prediction_cost_4(), &predictions);
   }
 
   switch (params.lm_type()) {
@@ -47,27 +44,17 @@ std::unique_ptr<NextWordPredictorInterface> MakeNextWordPredictor(
       std::unique_ptr<const SubwordRewriter> rewriter = MakeSubwordRewriter(params);
       std::unique_ptr<NextWordPredictor> predictor;
       if (rewriter != nullptr) {
-        predictor = std::make_unique<CompoundNextWordPredictor>(
-            dynamic_base_cost, backoff_penalty, main_lm, word_symbols, parts.extra_word_symbols,
-            parts.rescoring_model, std::move(rewriter));
+        predictor = std::make_unique<CompoundNextWordPredictor>(parts, costs, std::move(rewriter));
       } else {
-        predictor = std::make_unique<NextWordPredictor>(dynamic_base_cost, backoff_penalty, main_lm,
-                                                        word_symbols, parts.extra_word_symbols,
-                                                        parts.rescoring_model);
+        predictor = std::make_unique<NextWordPredictor>(parts, costs);
       }
       predictor->LoadPrecomputedPredictions(predictions);
       return predictor;
     }
     case fst::CHAR_LM:
-      return SubwordNextWordPredictor::Create(backoff_penalty, main_lm, word_symbols,
-                                              word_symbols->Find(params.word_terminator_symbol()),
-                                              parts.rescoring_model, parts.weight_discounter,
-                                              predictions);
+      return std::make_unique<SubwordNextWordPredictor>(parts, params, predictions);
     case fst::BISE_LM:
-      CHECK(parts.bise_symbols != nullptr);
-      return MakeBiseSubwordNextWordPredictor(dynamic_base_cost, backoff_penalty, main_lm,
-                                              word_symbols, parts.bise_symbols,
-                                              parts.rescoring_model, params, predictions);
+      return MakeBiseSubwordNextWordPredictor(parts, params, predictions);
   }
   LOG(ERROR) << "Unable to create next word predictor.  Unknown LM type: " << params.lm_type();
   return nullptr;

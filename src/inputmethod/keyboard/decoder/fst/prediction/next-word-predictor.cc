@@ -22,15 +22,12 @@ constexpr int kMaxBackOffs = 100;
 
 }  // namespace
 
-NextWordPredictor::NextWordPredictor(float dynamic_base_cost, float backoff_penalty,
-                                     const StdFst* main_lm, const ::fst::SymbolTable* word_symbols,
-                                     const ::fst::SymbolTable* extra_word_symbols,
-                                     speech_decoder::keyboard::RescoringModel* rescoring_model)
-    : BaseNextWordPredictor(
-          main_lm, word_symbols, extra_word_symbols, rescoring_model,
-          std::make_unique<speech::NgramFstState>(*CHECK_NOTNULL(main_lm), /*match_output=*/true)),
-      dynamic_base_cost_(dynamic_base_cost),
-      backoff_penalty_(backoff_penalty),
+NextWordPredictor::NextWordPredictor(const NextWordPredictorParts& parts,
+                                     const fst::PredictionParams& params)
+    : BaseNextWordPredictor(parts, std::make_unique<speech::NgramFstState>(
+                                       *CHECK_NOTNULL(parts.main_lm), /*match_output=*/true)),
+      user_word_cost_(params.prediction_cost_3()),
+      backoff_cost_(params.prediction_cost_4()),
       cache_(kMaxCachedStates) {}
 
 void NextWordPredictor::LoadPrecomputedPredictions(
@@ -81,11 +78,11 @@ void NextWordPredictor::WalkLm(const std::vector<int32_t>& labels, bool at_sente
     if (nbest.Full() && offset > nbest.Top().second.cost) break;
     // Words without a context cost a penalty, which the cached list of the unigram state holds.
     const bool holds_penalty = state == unigram_state && state != start;
-    if (InsertCached(state, holds_penalty ? offset - backoff_penalty_ : offset, walk)) {
+    if (InsertCached(state, holds_penalty ? offset - backoff_cost_ : offset, walk)) {
       if (state == start) return;
       break;
     }
-    if (state == start && state == unigram_state) offset += backoff_penalty_;
+    if (state == start && state == unigram_state) offset += backoff_cost_;
     state = InsertWords(state, walk, &offset, &work);
   }
 
@@ -132,7 +129,7 @@ int32_t NextWordPredictor::InsertWords(int32_t state, const Walk& walk, float* o
     ++*work;
     const ::fst::StdArc& arc = arcs.Value();
     if (arc.olabel == 0) {
-      backoff = backoff_penalty_ + arc.weight.Value();
+      backoff = backoff_cost_ + arc.weight.Value();
       arcs.SetFlags(kArcNextStateValue, kArcValueFlags);
       next_state = arcs.Value().nextstate;
       arcs.SetFlags(kFlags, kArcValueFlags);
@@ -152,7 +149,7 @@ void NextWordPredictor::AddDynamicLmCandidates(const std::vector<int32_t>& label
   const auto add = [&](int32_t label) {
     // A word that the user has just entered may have no symbol yet.
     if (word_symbols().Find(label).empty()) return;
-    float cost = dynamic_base_cost_;
+    float cost = user_word_cost_;
     int32_t state = dynamic_state;
     if (!RescoreLabel(*components, label, &state, &cost)) return;
     nbest->Insert(label, {cost, cost, -1, -1});
@@ -182,13 +179,9 @@ int32_t NextWordPredictor::WordToLabel(const std::string& word) const {
 }
 
 CompoundNextWordPredictor::CompoundNextWordPredictor(
-    float dynamic_base_cost, float backoff_penalty, const StdFst* main_lm,
-    const ::fst::SymbolTable* word_symbols, const ::fst::SymbolTable* extra_word_symbols,
-    speech_decoder::keyboard::RescoringModel* rescoring_model,
+    const NextWordPredictorParts& parts, const fst::PredictionParams& params,
     std::unique_ptr<const SubwordRewriter> rewriter)
-    : NextWordPredictor(dynamic_base_cost, backoff_penalty, main_lm, word_symbols,
-                        extra_word_symbols, rescoring_model),
-      rewriter_(std::move(rewriter)) {}
+    : NextWordPredictor(parts, params), rewriter_(std::move(rewriter)) {}
 
 bool CompoundNextWordPredictor::IsValidPrediction(int32_t label) const {
   return rewriter_->decoder().DecodeBindingTypes(word_symbols().Find(label)) == BindingTypes(0, 0);

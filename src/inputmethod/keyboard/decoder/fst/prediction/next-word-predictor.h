@@ -8,7 +8,9 @@
 #include <vector>
 
 #include "inputmethod/keyboard/decoder/fst/prediction/base-next-word-predictor.h"
+#include "inputmethod/keyboard/decoder/fst/prediction/next-word-predictor-parts.h"
 #include "inputmethod/keyboard/decoder/fst/prediction/prediction-cache.h"
+#include "inputmethod/keyboard/decoder/fst/proto/fst-model-params.pb.h"
 #include "inputmethod/keyboard/decoder/fst/proto/precomputed-predictions.pb.h"
 #include "inputmethod/keyboard/decoder/fst/words/subword-rewriter.h"
 
@@ -19,11 +21,7 @@ namespace decoder {
 // follow ever shorter parts of it, each time at a penalty.
 class NextWordPredictor : public BaseNextWordPredictor<int32_t> {
  public:
-  // `dynamic_base_cost` is that of a word which only the user's own models propose.
-  NextWordPredictor(float dynamic_base_cost, float backoff_penalty, const StdFst* main_lm,
-                    const ::fst::SymbolTable* word_symbols,
-                    const ::fst::SymbolTable* extra_word_symbols,
-                    speech_decoder::keyboard::RescoringModel* rescoring_model);
+  NextWordPredictor(const NextWordPredictorParts& parts, const fst::PredictionParams& params);
 
   // Called once, before anything else: fills the cache with the predictions that come with the
   // model, which have one label each, and with those without a context.
@@ -59,18 +57,16 @@ class NextWordPredictor : public BaseNextWordPredictor<int32_t> {
   // Adds the words that follow a state, and its number of arcs to `work`; then backs off.
   int32_t InsertWords(int32_t state, const Walk& walk, float* offset, uint32_t* work) const;
 
-  const float dynamic_base_cost_;
-  const float backoff_penalty_;
+  const float user_word_cost_;
+  const float backoff_cost_;
   WorkCache<std::pair<int32_t, float>> cache_;  // labels with the costs of the language model
 };
 
 // Predicts whole words from vocabularies that also hold pieces of compound words.
 class CompoundNextWordPredictor : public NextWordPredictor {
  public:
-  CompoundNextWordPredictor(float dynamic_base_cost, float backoff_penalty, const StdFst* main_lm,
-                            const ::fst::SymbolTable* word_symbols,
-                            const ::fst::SymbolTable* extra_word_symbols,
-                            speech_decoder::keyboard::RescoringModel* rescoring_model,
+  CompoundNextWordPredictor(const NextWordPredictorParts& parts,
+                            const fst::PredictionParams& params,
                             std::unique_ptr<const SubwordRewriter> rewriter);
 
   bool IsValidPrediction(int32_t label) const override;
