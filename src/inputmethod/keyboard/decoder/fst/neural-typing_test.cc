@@ -33,6 +33,13 @@ using fixtures::Gesture;
 using fixtures::Taps;
 using spatial_model::NeuralSpatialModel;
 
+struct Expected {
+  std::string context;
+  TouchData touches;
+  std::string text;
+  float spatial_score;
+};
+
 // A model file with networks, and a typist who reads touches with the first of them.
 class NeuralTypingTest : public testing::Test {
  protected:
@@ -51,52 +58,14 @@ class NeuralTypingTest : public testing::Test {
     return fixtures::Typist::Create(*model_, model_->params().search_params());
   }
 
-  const fixtures::TemporaryDirectory directory_;
-  std::unique_ptr<FstModel> model_;
-  std::unique_ptr<fixtures::Typist> typist_;
-};
-
-struct Expected {
-  std::string context;
-  TouchData touches;
-  std::string text;
-  float spatial_score;
-};
-
-TEST_F(NeuralTypingTest, ReadsTapsAndGestures) {
-  Start(/*with_literals=*/false);
-  const Expected kCases[] = {
-      {"<S>", Taps("hello"), "hello", -0.537f},
-      {"<S>", Taps("gello"), "hello", -4.537f},
-      {"", Taps("hold"), "hold", -0.462f},
-      {"<S>", Taps("good night"), "good night", -1.175f},
-      {"<S>", Gesture("helo"), "hello", -1.163f},
-      {"good", Gesture("night"), "night", -1.593f},
-      {"", Gesture("would"), "would", -1.644f},
-      {"<S>", Gesture("god"), "good", -0.843f},
-  };
-  for (const Expected& c : kCases) {
-    typist_->SetContext(c.context);
-    const auto results = typist_->Type(c.touches);
-    ASSERT_FALSE(results.hypotheses().empty()) << c.text;
-    EXPECT_EQ(results.hypotheses()[0].text, c.text);
-    EXPECT_NEAR(results.hypotheses()[0].spatial_score, c.spatial_score, 0.01) << c.text;
-  }
-}
-
-// The network remembers whether a step is the first of its tap, and must do so across calls.
-TEST_F(NeuralTypingTest, KeepsTextAsTypedLetterByLetter) {
-  Start(/*with_literals=*/true);
-  const Expected kCases[] = {{"<S>", Taps("hello"), "hello", -0.884f},
-                             {"<S>", Taps("xqz"), "xqz", -0.416f},
-                             {"<S>", Taps("hello xqz"), "hello xqz", -1.388f},
-                             {"<S>", Taps("good xqz night"), "good xqz night", -2.303f}};
-  for (const Expected& c : kCases) {
+  // All at once and, unless it is a gesture, key by key.
+  void ExpectTyped(const Expected& c) const {
     typist_->SetContext(c.context);
     const auto at_once = typist_->Type(c.touches);
     ASSERT_FALSE(at_once.hypotheses().empty()) << c.text;
     EXPECT_EQ(at_once.hypotheses()[0].text, c.text);
     EXPECT_NEAR(at_once.hypotheses()[0].spatial_score, c.spatial_score, 0.01) << c.text;
+    if (c.touches.is_gesture()) return;
 
     const auto other = MakeTypist();
     other->SetContext(c.context);
@@ -112,6 +81,35 @@ TEST_F(NeuralTypingTest, KeepsTextAsTypedLetterByLetter) {
       EXPECT_NEAR(results.hypotheses()[i].score(), at_once.hypotheses()[i].score(), 1e-3);
     }
   }
+
+  const fixtures::TemporaryDirectory directory_;
+  std::unique_ptr<FstModel> model_;
+  std::unique_ptr<fixtures::Typist> typist_;
+};
+
+TEST_F(NeuralTypingTest, ReadsTapsAndGestures) {
+  Start(/*with_literals=*/false);
+  const Expected kCases[] = {
+      {"<S>", Taps("hello"), "hello", -0.537f},
+      {"<S>", Taps("gello"), "hello", -4.537f},
+      {"", Taps("hold"), "hold", -0.462f},
+      {"<S>", Taps("good night"), "good night", -1.175f},
+      {"<S>", Gesture("helo"), "hello", -1.163f},
+      {"good", Gesture("night"), "night", -1.593f},
+      {"", Gesture("would"), "would", -1.644f},
+      {"<S>", Gesture("god"), "good", -0.843f},
+  };
+  for (const Expected& c : kCases) ExpectTyped(c);
+}
+
+// The network remembers whether a step is the first of its tap, and must do so across calls.
+TEST_F(NeuralTypingTest, KeepsTextAsTyped) {
+  Start(/*with_literals=*/true);
+  const Expected kCases[] = {{"<S>", Taps("hello"), "hello", -0.884f},
+                             {"<S>", Taps("xqz"), "xqz", -0.416f},
+                             {"<S>", Taps("hello xqz"), "hello xqz", -1.388f},
+                             {"<S>", Taps("good xqz night"), "good xqz night", -2.303f}};
+  for (const Expected& c : kCases) ExpectTyped(c);
 }
 
 TEST_F(NeuralTypingTest, ModelFilesKeepTheirNetworks) {
