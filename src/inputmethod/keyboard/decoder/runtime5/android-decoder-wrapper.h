@@ -214,6 +214,7 @@ class AndroidDecoderWrapper {
   enum class Verdict { kKeep, kKeepAsIs, kDrop, kBlacklisted };
   Verdict JudgeCandidate(DecodedCandidate* candidate) const;
   std::vector<LanguageModelDescriptor> TakePendingModels(const std::string& language_code);
+  bool DropPendingModel(const std::string& path);
 
   const Parts parts_;
   const std::unique_ptr<InputContextParser> parser_;

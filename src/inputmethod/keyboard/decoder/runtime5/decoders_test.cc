@@ -163,6 +163,19 @@ TEST_F(DecodersTest, JoinsWordsThatBelongTogether) {
   Type("this is key board");
   EXPECT_THAT(client_->suggestions(), testing::Contains("keyboard"));
   EXPECT_THAT(client_->suggestions(), Not(testing::Contains("is")));
+
+  // The session forgets the text before them between the decode and the space.
+  KeyboardRuntimeParams params = fixtures::UsualRuntimeParams();
+  params.set_prune_trigger_length(10);
+  params.set_prune_trigger_depth(1);
+  params.set_prune_kept_length(9);
+  client_->SetParams(params);
+  client_->Suggest();
+  EXPECT_EQ(client_->context().spans_size(), 3);
+  client_->Type(" ");
+  EXPECT_EQ(client_->text(), "this is keyboard ");
+  client_->Backspace();
+  EXPECT_EQ(client_->text(), "this is key board");
 }
 
 TEST_F(DecodersTest, AnEarlierWordIsMendedWithALaterOne) {
@@ -297,6 +310,29 @@ TEST_F(DecodersTest, WithoutASessionEveryAnswerIsEmpty) {
   CreateDecoderSession(params, &decoders_, &bad_words_);
   EXPECT_EQ(decoders_.GetDebugState().ByteSizeLong(), 0);
   EXPECT_FALSE(bad_words_.IsBadPhrase("word", false));
+}
+
+// Models of the user come in any order. One that is given up before its language has a model must
+// not learn later on.
+TEST_F(DecodersTest, ModelsOfTheUserWaitForTheirLanguage) {
+  const fixtures::TemporaryDirectory model, user;
+  ASSERT_TRUE(fixtures::WriteKeyboardModel(
+      fixtures::BuildKeyboardModel(fixtures::SmallWordCounts(), fixtures::SmallPairCounts(),
+                                   {/*literals=*/false, /*user_words=*/true}),
+      ModelParams(), model.path()));
+  CreateDecoderSession(fixtures::SessionParams({"en"}), &decoders_, &bad_words_);
+  client_ = std::make_unique<KeyboardClient>(&decoders_);
+  const std::string kept = user.path() + "/kept", given_up = user.path() + "/given-up";
+  EXPECT_TRUE(client_->LoadUserHistory("en", kept));
+  EXPECT_TRUE(client_->LoadUserHistory("en", given_up));
+  LanguageModelDescriptor descriptor;
+  descriptor.set_type(LanguageModelDescriptor::USER_HISTORY);
+  descriptor.set_language_code("en");
+  descriptor.set_file_path(given_up);
+  decoders_.UnloadLanguageModel(descriptor);
+  EXPECT_TRUE(client_->LoadModel("en", model.path()));
+  for (int i = 0; i < 2; ++i) Type("zorblax zorblax ");
+  EXPECT_THAT(decoders_.GetLanguageModelsContainingTerms("zorblax"), ElementsAre(kept));
 }
 
 TEST_F(DecodersTest, OffersShortcuts) {

@@ -38,6 +38,16 @@ std::vector<LanguageModelDescriptor> AndroidDecoderWrapper::TakePendingModels(
   return models;
 }
 
+// Answers whether it was waiting. Who has unloaded a model must not find it open later on.
+bool AndroidDecoderWrapper::DropPendingModel(const std::string& path) {
+  MutexLock lock(&pending_models_mutex_);
+  const auto kept = std::remove_if(pending_models_.begin(), pending_models_.end(),
+                                   [&](const auto& model) { return model.file_path() == path; });
+  const bool was_pending = kept != pending_models_.end();
+  pending_models_.erase(kept, pending_models_.end());
+  return was_pending;
+}
+
 bool AndroidDecoderWrapper::LoadDynamicLanguageModel(const LanguageModelDescriptor& descriptor) {
   if (descriptor.type() == LanguageModelDescriptor::BLACKLIST) {
     return parts_.blacklist->LoadBlacklist(descriptor);
@@ -66,6 +76,7 @@ void AndroidDecoderWrapper::UnloadLanguageModel(const LanguageModelDescriptor& d
     parts_.blacklist->UnloadBlacklist(descriptor);
     return;
   }
+  if (DropPendingModel(descriptor.file_path())) return;
   if (descriptor.type() == LanguageModelDescriptor::USER_HISTORY) {
     parts_.user_history_learner->RemoveUserHistoryDescriptor(
         parts_.decoder.get(), parts_.decoder->GetDecoderIdByName(descriptor.language_code()));
