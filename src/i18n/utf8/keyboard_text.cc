@@ -139,8 +139,14 @@ bool EndsWithAlnumIgnoringSpaces(std::string_view text) {
 }
 
 int32_t NthCodepointFromEnd(std::string_view text, int k) {
-  const std::vector<int32_t> codepoints = CodepointsFromUtf8(text);
-  if (k < 0 || static_cast<size_t>(k) >= codepoints.size()) return 0;
+  if (k < 0) return 0;
+  // Every span of a text is asked for its end with each key: decode no more than that takes.
+  constexpr size_t kMaxLength = 4;
+  const size_t needed = kMaxLength * (static_cast<size_t>(k) + 1);
+  size_t begin = text.size() > needed ? text.size() - needed : 0;
+  while (begin > 0 && IsUtf8Continuation(text[begin])) --begin;
+  const std::vector<int32_t> codepoints = CodepointsFromUtf8(text.substr(begin));
+  if (static_cast<size_t>(k) >= codepoints.size()) return 0;
   return codepoints[codepoints.size() - 1 - k];
 }
 

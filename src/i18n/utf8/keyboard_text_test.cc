@@ -3,6 +3,10 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <vector>
+
+#include "util/utf8/utf8.h"
+
 namespace {
 
 using testing::ElementsAre;
@@ -71,6 +75,11 @@ TEST(KeyboardTextTest, RewritesTexts) {
   EXPECT_EQ(NthCodepointFromEnd("aé", 0), 0xE9);
   EXPECT_EQ(NthCodepointFromEnd("aé", 1), 'a');
   EXPECT_EQ(NthCodepointFromEnd("aé", 2), 0);
+  const std::string broken = "a long text 你好\xE4\xBD! \x80\x80\x80\x80\x80\xF0\x9F\x98";
+  const std::vector<int32_t> codepoints = CodepointsFromUtf8(broken);
+  for (int k = 0; k < static_cast<int>(codepoints.size()); ++k) {
+    EXPECT_EQ(NthCodepointFromEnd(broken, k), codepoints[codepoints.size() - 1 - k]) << k;
+  }
   bool found;
   EXPECT_EQ(TextAfterLastSentenceStart("<S> a <S> b", &found), " b");
   EXPECT_TRUE(found);

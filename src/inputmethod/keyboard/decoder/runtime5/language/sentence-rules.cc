@@ -46,11 +46,9 @@ std::optional<bool> SentenceRules::StartsBehind(const InputContext& context, int
   if (language_->EndsWithSentenceStartCharacter(span)) return true;
   const bool ends_sentence = EndsSentence(span);
   // Picked punctuation ends the sentence even when the next word follows without a space.
-  if (ends_sentence && !language_->IsMixedToken(span.text()) &&
-      (span.source() == TextSpan::PREDICTION ||
-       span.source() == TextSpan::PUNCTUATION_SUGGESTION)) {
-    return true;
-  }
+  const bool is_picked =
+      span.source() == TextSpan::PREDICTION || span.source() == TextSpan::PUNCTUATION_SUGGESTION;
+  if (ends_sentence && is_picked && !language_->IsMixedToken(span.text())) return true;
   const bool is_whitespace = TextSpanIsAllWhitespace(span);
   if (index == 0 && (span.text().empty() || is_whitespace)) return span.starts_sentence();
   if (!*spaced && !ends_sentence && is_whitespace) {
