@@ -63,6 +63,8 @@ class MutableLexicon {
   // Reserved words are not counted or handed out.
   int32_t NumTerms() const;
   int32_t MaxTermId() const { return max_term_id_; }
+  // Those up to MaxTermId() that belong to no term.
+  std::vector<int32_t> FreeIds() const { return {free_ids_.begin(), free_ids_.end()}; }
   void ForEachTerm(absl::FunctionRef<void(int32_t id, std::string_view term)> visit) const;
   std::vector<std::pair<int32_t, std::string>> GetTerms() const;
 

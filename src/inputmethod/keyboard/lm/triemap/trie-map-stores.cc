@@ -60,13 +60,17 @@ StoreError LmError(TrieMapFault fault) {
   }
 }
 
-// Appends the words below a node that is reached by `text`. False for an id that cannot be.
+// Appends the words below a node that is reached by `text`. False for an id or a character that
+// cannot be.
 bool CollectTerms(const std::vector<TrieMapNode>& nodes, int32_t max_term_id, std::string* text,
                   std::vector<std::pair<int32_t, std::string>>* terms) {
   const size_t size = text->size();
   for (const TrieMapNode& node : nodes) {
-    if (node.value > static_cast<uint64_t>(max_term_id)) return false;
-    AppendUtf8(static_cast<int32_t>(node.key), text);
+    const auto character = static_cast<int32_t>(node.key);
+    if (node.value > static_cast<uint64_t>(max_term_id) || !UniLib::IsValidCodepoint(character)) {
+      return false;
+    }
+    AppendUtf8(character, text);
     if (node.value >= kNotReservedId) terms->emplace_back(node.value, *text);
     if (!CollectTerms(node.children, max_term_id, text, terms)) return false;
     text->resize(size);
@@ -107,7 +111,7 @@ std::unique_ptr<MutableLexicon> ReadTrieMapLexicon(const MutableLexicon::Limits&
   std::string text;
   std::vector<std::pair<int32_t, std::string>> terms;
   if (!CollectTerms(top_level, limits.max_term_id, &text, &terms)) {
-    LOG(ERROR) << "Cannot read TrieMapLexicon, invalid termid.";
+    LOG(ERROR) << "Cannot read TrieMapLexicon, invalid term.";
     RecordStoreError(StoreError::kTrieMapTermId);
     return nullptr;
   }

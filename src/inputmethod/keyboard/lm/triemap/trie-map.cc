@@ -55,7 +55,7 @@ class Reader {
   TrieMapFault ReadLevel(uint32_t index, uint64_t link, int depth,
                          std::vector<TrieMapNode>* nodes) {
     std::vector<std::pair<uint32_t, Entry>> found;
-    if (!ReadBitmap(index, 0, &found)) return Damaged();
+    if (!ReadBitmap(index, 0, &found) || HasTwice(&found)) return Damaged();
     if (depth > options_.max_depth && !found.empty()) {
       LOG(ERROR) << "Exceeded max depth.";
       return TrieMapFault::kTooDeep;
@@ -88,6 +88,15 @@ class Reader {
   }
 
  private:
+  // Keys that are alike would never part when they are written again.
+  static bool HasTwice(std::vector<std::pair<uint32_t, Entry>>* nodes) {
+    std::sort(nodes->begin(), nodes->end(),
+              [](const auto& a, const auto& b) { return a.first < b.first; });
+    return std::adjacent_find(nodes->begin(), nodes->end(), [](const auto& a, const auto& b) {
+             return a.first == b.first;
+           }) != nodes->end();
+  }
+
   static TrieMapFault Damaged() {
     LOG(ERROR) << "Cannot read trie map, data damaged.";
     return TrieMapFault::kDamaged;

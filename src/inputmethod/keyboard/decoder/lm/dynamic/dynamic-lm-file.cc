@@ -203,6 +203,8 @@ DynamicLm::LoadResult DynamicLm::Load() {
   // Files of the mutable kind are written anew, for they may hold changes that are not worked in.
   modified_ = modified_ && stores->version_code == kMutable;
   Install(std::move(stores));
+  // Older versions removed words and left their n-grams, which the next new words would inherit.
+  lm().RemoveTerms(lexicon().FreeIds());
   clearings_seen_ = NumClearings();
   return LoadResult::kLoaded;
 }

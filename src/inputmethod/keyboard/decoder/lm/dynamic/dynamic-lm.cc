@@ -324,8 +324,13 @@ void DynamicLm::ForEachTerm(absl::FunctionRef<void(std::string_view term)> visit
 
 std::string DynamicLm::NextTerm(std::string_view term, uint32_t since) const {
   if (IsCorrupted()) return "";
-  const int32_t next = lm().NextTermId(lexicon().GetTermId(term), since);
-  return next < kNotReservedId ? "" : lexicon().GetTerm(next);
+  int32_t id = lexicon().GetTermId(term);
+  while ((id = lm().NextTermId(id, since)) >= 0) {
+    std::string next = lexicon().GetTerm(id);
+    // The walk goes on from the text: one that leads elsewhere could send it in circles.
+    if (id >= kNotReservedId && lexicon().GetTermId(next) == id) return next;
+  }
+  return "";
 }
 
 std::string DynamicLm::TextOf(absl::Span<const int32_t> ids) const {

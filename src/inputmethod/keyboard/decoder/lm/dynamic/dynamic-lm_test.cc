@@ -15,6 +15,7 @@
 
 #include "absl/strings/str_join.h"
 #include "absl/strings/str_split.h"
+#include "inputmethod/keyboard/lm/triemap/trie-map-stores.h"
 #include "testing/files.h"
 
 namespace keyboard::decoder::lm {
@@ -431,6 +432,55 @@ TEST_P(DynamicLmFileTest, DamagedFilesAreRefusedOrStillRight) {
     check(damaged, place);
   }
   check(file + "x", file.size());
+}
+
+TEST(DynamicLmTest, WordsThatOlderVersionsRemovedLeaveNothing) {
+  using namespace keyboard::lm::triemap;
+  const fixtures::TemporaryDirectory directory;
+  const auto descriptor = Descriptor(kTrieMap, directory.path() + "/model");
+  MutableLexicon lexicon({});
+  MutableLm lm(StoreKind::kTrieMap);
+  for (const char* const word : {"hello", "gone", "world"}) {
+    lm.IncrementNgram(lexicon.AddTerm(word), {lexicon.GetTermId("hello")}, {/*delta=*/3});
+  }
+  lexicon.RemoveTerm("gone");
+  fixtures::WriteFile(descriptor.file_path(), std::string("\x9b\xc1\x3a\xfe\x05\x2f\xad\x3d") +
+                                                  *WriteTrieMapLexicon(lexicon) +
+                                                  *WriteTrieMapLm(lm));
+  DynamicLm model(descriptor, DynamicLm::Options());
+  ASSERT_EQ(model.Load(), DynamicLm::LoadResult::kLoaded);
+  EXPECT_EQ(model.NextTerm("", 0), "hello");
+  EXPECT_EQ(model.NextTerm("hello", 0), "world");
+  EXPECT_EQ(model.NextTerm("world", 0), "");
+  EXPECT_EQ(model.IncrementNgram("new", "", {}), 1);
+  EXPECT_EQ(model.GetNgramCount("new", "hello"), 0);
+}
+
+// Old files may lack their checksums: whatever such a file then seems to hold can be worked with.
+TEST(DynamicLmTest, DamagedFilesWithoutChecksumsDoNoHarm) {
+  const fixtures::TemporaryDirectory directory;
+  const auto descriptor = Descriptor(kTrieMap, directory.path() + "/model");
+  const std::string file = fixtures::ReadFile(TEST_DATA "/user-models/trie-map.lm");
+  int num_loaded = 0;
+  for (size_t place = 0; place < (file.size() - 8) * 8; place += 5) {
+    std::string damaged = file.substr(0, file.size() - 8);
+    damaged[place / 8] ^= 1 << place % 8;
+    fixtures::WriteFile(descriptor.file_path(), damaged);
+    DynamicLm model(descriptor, DynamicLm::Options());
+    if (model.Load() != DynamicLm::LoadResult::kLoaded) continue;
+    ++num_loaded;
+    ContentOf(model);
+    std::map<std::string, float> next;
+    model.PredictNextWords(Words{"hello"}, &next);
+    model.RemoveTerm("hell");
+    model.IncrementNgram("new", "hello", {});
+    ASSERT_EQ(model.GetNgramCount("new", ""), 1) << place;
+    ASSERT_TRUE(model.Flush()) << place;
+    DynamicLm again(descriptor, DynamicLm::Options());
+    ASSERT_EQ(again.Load(), DynamicLm::LoadResult::kLoaded) << place;
+    ASSERT_EQ(ContentOf(again), ContentOf(model)) << place;
+  }
+  EXPECT_GT(num_loaded, 0);
 }
 
 TEST_P(DynamicLmFileTest, ForgottenWordsLeaveNoTrace) {
