@@ -130,7 +130,6 @@ TEST_F(NeuralSpatialModelTest, GoesOnWhereItEnded) {
 }
 
 TEST_F(NeuralSpatialModelTest, KeepsTypedLettersAndKeysWithoutAPlace) {
-  keys_.AddSymbol("é");
   serializer_ = fixtures::MakeNeuralSpatialModel(keys_, /*has_memory=*/true);  // two frames a tap
   const auto model = Make();
   TouchData taps = fixtures::Taps("ab");
@@ -152,6 +151,40 @@ TEST_F(NeuralSpatialModelTest, KeepsTypedLettersAndKeysWithoutAPlace) {
   EXPECT_GE(model->AdvanceCost(0, Label("a")), kImpossible);
   EXPECT_EQ(model->AdvanceCost(1, Label("a")), 0);
   EXPECT_GE(model->AdvanceCost(1, Label("b")), kImpossible);
+}
+
+// The same keyboard with "я" in the place of "z".
+TEST_F(NeuralSpatialModelTest, KeepsLettersOfAnyAlphabet) {
+  const auto rename = [](const ::fst::SymbolTable& symbols) {
+    ::fst::SymbolTable renamed;
+    for (const auto& entry : symbols) {
+      renamed.AddSymbol(entry.Symbol() == "z" ? "я" : entry.Symbol(), entry.Label());
+    }
+    return renamed;
+  };
+  keys_ = rename(keys_);
+  std::stringstream model_bytes, bytes;
+  serializer_->Write(model_bytes);
+  neural::BasicNeuralModelSerializer::Read(model_bytes)->Write(bytes);
+  rename(serializer_->input_syms()).Write(bytes);
+  rename(serializer_->output_syms()).Write(bytes);
+  serializer_ = std::make_unique<NeuralSpatialModelSerializer>(
+      neural::BasicNeuralSymbolModelSerializer::Read(bytes, "test"),
+      std::unique_ptr<::fst::SymbolTable>(keys_.Copy()), serializer_->input_statistics(),
+      serializer_->options());
+  const auto model = Make();
+  ASSERT_NE(model, nullptr);
+  auto layout = fixtures::QwertyLayout();
+  for (auto& key : *layout.mutable_keys()) {
+    if (key.code() == 'z') key.set_code(0x44F);
+  }
+  model->SetKeyboardLayout(layout);
+  TouchData tap = fixtures::Taps("z");
+  tap.mutable_touch_points(0)->set_tapped_code(0x42F);  // a capital
+  model->ComputeScores(TouchPointRange(&tap), false);
+  EXPECT_EQ(model->StayCost(0, Label("я", kLiteralStart)), 0);
+  EXPECT_EQ(model->StayCost(0, Label("x", kLiteralStart)), kImpossible);
+  EXPECT_LT(model->AdvanceCost(0, Label("я")), 0.1);
 }
 
 TEST_F(NeuralSpatialModelTest, HasNoFramesWithoutKeys) {
