@@ -49,10 +49,12 @@ TEST(LangIdApiTest, SurvivesDamagedModels) {
   };
   ASSERT_EQ(predict(good).size(), 2);
   for (size_t i = 0; i < good.size(); ++i) {
-    std::string changed = good;
-    changed[i] ^= i % 2 == 0 ? 0x01 : 0x80;
-    predict(changed);
     predict(good.substr(0, i));
+    for (int bit = 0; bit < 8; ++bit) {
+      std::string changed = good;
+      changed[i] ^= 1 << bit;
+      predict(changed);
+    }
   }
 }
 

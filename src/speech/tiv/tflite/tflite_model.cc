@@ -3,10 +3,12 @@
 #include <algorithm>
 #include <cstdarg>
 #include <cstring>
+#include <iterator>
 #include <utility>
 
 #include "base/files.h"
 #include "base/logging.h"
+#include "flatbuffers/flatbuffers.h"
 #include "speech/tiv/tflite/tflite_inference_engine.h"
 
 // Exported by the library, but declared in none of its headers.
@@ -33,6 +35,47 @@ bool IsAllowed(const TfLiteRegistration& op, const TfliteOps& ops) {
   });
 }
 
+// The library looks for these fields of a model without asking whether they are there.
+bool HasAllParts(const std::string& bytes) {
+  constexpr flatbuffers::voffset_t kFields[] = {6, 8, 12};  // operators' codes, graphs, buffers
+  const auto* const model = flatbuffers::GetRoot<flatbuffers::Table>(bytes.data());
+  return std::all_of(std::begin(kFields), std::end(kFields),
+                     [model](flatbuffers::voffset_t field) { return model->CheckField(field); });
+}
+
+// Each operator of a good model reads tensors that there are, and writes some of its own. In a
+// damaged one, the library would read and write elsewhere.
+class TensorUse {
+ public:
+  explicit TensorUse(const TfLiteContext& context)
+      : context_(context), is_written_(context.tensors_size) {}
+
+  bool IsGood(const TfLiteNode& node) {
+    const TfLiteIntArray& inputs = *node.inputs;
+    const TfLiteIntArray& outputs = *node.outputs;
+    return std::all_of(inputs.data, inputs.data + inputs.size,
+                       [this](int tensor) { return tensor == -1 || IsOfModel(tensor); }) &&
+           std::all_of(outputs.data, outputs.data + outputs.size,
+                       [this](int tensor) { return IsOfModel(tensor) && Write(tensor); });
+  }
+
+ private:
+  // Tensors that operators keep for themselves have no shape yet.
+  bool IsOfModel(int tensor) const {
+    return tensor >= 0 && static_cast<size_t>(tensor) < is_written_.size() &&
+           context_.tensors[tensor].dims != nullptr;
+  }
+  bool Write(int tensor) {
+    const bool is_good =
+        !is_written_[tensor] && context_.tensors[tensor].allocation_type != kTfLiteMmapRo;
+    is_written_[tensor] = true;
+    return is_good;
+  }
+
+  const TfLiteContext& context_;
+  std::vector<bool> is_written_;
+};
+
 }  // namespace
 
 TfliteModel::TfliteModel(std::string bytes)
@@ -40,7 +83,10 @@ TfliteModel::TfliteModel(std::string bytes)
 
 std::unique_ptr<TfliteModel> TfliteModel::FromBytes(std::string bytes) {
   std::unique_ptr<TfliteModel> model(new TfliteModel(std::move(bytes)));
-  return model->model_ == nullptr ? nullptr : std::move(model);
+  if (model->model_ == nullptr) return nullptr;
+  if (HasAllParts(model->bytes_)) return model;
+  LOG(ERROR) << "The model is not whole";
+  return nullptr;
 }
 
 std::unique_ptr<TfliteModel> TfliteModel::FromFile(const std::string& path) {
@@ -60,11 +106,12 @@ struct TfliteInterpreter::Observer {
     auto* const self = static_cast<Observer*>(delegate->data_);
     TfLiteIntArray* plan = nullptr;
     if (context->GetExecutionPlan(context, &plan) != kTfLiteOk) return kTfLiteError;
+    TensorUse tensors(*context);
     for (int i = 0; i < plan->size; ++i) {
       TfLiteNode* node = nullptr;
       TfLiteRegistration* op = nullptr;
       if (context->GetNodeAndRegistration(context, plan->data[i], &node, &op) != kTfLiteOk ||
-          !IsAllowed(*op, *self->ops)) {
+          !IsAllowed(*op, *self->ops) || !tensors.IsGood(*node)) {
         return kTfLiteError;
       }
     }
