@@ -122,6 +122,18 @@ TEST_F(DecodersTest, TypesWords) {
   EXPECT_EQ(SpanSources(), "TAP AUTO_GENERATED GESTURE");
 }
 
+TEST_F(DecodersTest, TheCursorBackInAWordFindsItsCandidates) {
+  Open({Model()});
+  for (const size_t cursor : {0, 2, 5}) {
+    Type("gello good ");
+    ASSERT_EQ(client_->text(), "hello good ");
+    client_->Select(cursor, cursor);
+    EXPECT_THAT(client_->suggestions(), testing::Contains("gello")) << cursor;
+    ASSERT_TRUE(client_->Pick("gello")) << cursor;
+    EXPECT_EQ(client_->text(), "gello good ") << cursor;
+  }
+}
+
 TEST_F(DecodersTest, ALineInTwoLanguagesKeepsItsWords) {
   Model german;
   german.language = "de";
