@@ -347,6 +347,27 @@ TEST_F(DecodersTest, ModelsOfTheUserWaitForTheirLanguage) {
   EXPECT_THAT(decoders_.GetLanguageModelsContainingTerms("zorblax"), ElementsAre(kept));
 }
 
+// They are for scripts whose characters are words.
+TEST_F(DecodersTest, MoreSuggestionsAreSingleCharacters) {
+  Model model;
+  model.words.insert(model.words.end(), {{"x", 0.5}, {"y", 0.4}});
+  Open({model});
+  Type("hello ");
+  const std::vector<DecodedCandidate> shown = client_->candidates();
+  EXPECT_THAT(client_->suggestions(), Not(testing::Contains("x")));
+  GetMoreSuggestionsRequest request;
+  *request.mutable_request_metadata() = client_->NextRequest();
+  request.set_int_1(shown.size());
+  request.set_int_2(100);
+  const ClientDiff diff = decoders_.GetMoreSuggestions(request).client_diff();
+  EXPECT_TRUE(diff.suggestion_diff().more_suggestions());
+  client_->Apply(diff);
+  EXPECT_THAT(client_->suggestions(), ElementsAre("x", "y"));
+  EXPECT_TRUE(client_->Pick("y"));
+  EXPECT_EQ(client_->text(), "hello y ");
+  EXPECT_TRUE(client_->Agrees());
+}
+
 TEST_F(DecodersTest, OffersShortcuts) {
   Open({Model()});
   ShortcutMap shortcuts;

@@ -125,8 +125,11 @@ class Vandal {
     switch (scrambler_.Below(15)) {
       case 0: {
         ParseInputContextRequest request;
+        request.set_text_before_selection(client_.field().text_before_cursor());
         *request.mutable_input_context() = client_.context();
-        request.set_text_before_selection("good ");
+        for (TextSpan& span : *request.mutable_input_context()->mutable_spans()) {
+          if (Below(2) == 0) AddPartialCommit(&span);
+        }
         Send(&request, &Decoders::ParseInputContext);
         break;
       }
@@ -208,6 +211,13 @@ class Vandal {
 
  private:
   int Below(int limit) { return scrambler_.Below(limit); }
+
+  void AddPartialCommit(TextSpan* span) {
+    PartialCommit* const commit = span->add_partial_commits();
+    commit->set_kind(static_cast<PartialCommit::PartialCommitKind>(Below(3)));
+    commit->mutable_candidate()->set_text("he");
+    commit->mutable_candidate()->set_partial_selection_length(Below(8));
+  }
 
   template <typename Request, typename Response>
   void Send(Request* request, Response (Decoders::*operation)(const Request&)) {
