@@ -10,6 +10,7 @@
 #include "inputmethod/keyboard/decoder/base/text-span.h"
 #include "inputmethod/keyboard/decoder/inputcontext/ic-utils.h"
 #include "inputmethod/keyboard/decoder/proto/keyboard-decoder.pb.h"
+#include "inputmethod/keyboard/lm/base/constants.h"
 #include "util/utf8/utf8.h"
 
 namespace keyboard {
@@ -135,20 +136,19 @@ std::string GetComposingLiteral(const InputContext& context) {
 }
 
 std::string GetTextWithSentenceMarkers(const InputContext& context, int end) {
-  constexpr std::string_view kSentenceStart = "<S>";
   std::string result;
   for (const TextSpan* span : SpansBetween(context, 0, end)) {
     if (span->text().empty() && !span->is_separator() && !span->starts_sentence()) continue;
     if (NeedsSpace(result)) result += ' ';
     if (span->starts_sentence()) {
-      result += kSentenceStart;
+      result += lm::kSentenceStartText;
       if (span->has_text()) result += ' ';
     }
     result += span->text();
   }
   if (end >= 0 && end < context.spans_size() && context.spans(end).starts_sentence()) {
     if (NeedsSpace(result)) result += ' ';
-    result += kSentenceStart;
+    result += lm::kSentenceStartText;
   }
   return result;
 }

@@ -9,7 +9,7 @@ namespace keyboard {
 namespace lm {
 namespace {
 
-constexpr std::string_view kTexts[] = {"<S>", "</S>", "<UNK>", "<NONE>"};
+constexpr std::string_view kTexts[] = {kSentenceStartText, "</S>", kUnknownText, "<NONE>"};
 
 }  // namespace
 

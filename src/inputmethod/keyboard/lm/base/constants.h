@@ -6,6 +6,10 @@
 namespace keyboard {
 namespace lm {
 
+// The texts that stand in a context for the start of a sentence and for a word that nobody knows.
+inline constexpr char kSentenceStartText[] = "<S>";
+inline constexpr char kUnknownText[] = "<UNK>";
+
 // The term ids that every language model keeps for itself.
 enum ReservedTermId {
   kSentenceStartId = 0,  // "<S>"

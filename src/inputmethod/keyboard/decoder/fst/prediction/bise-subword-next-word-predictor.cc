@@ -9,6 +9,7 @@
 #include "base/strings.h"
 #include "inputmethod/keyboard/decoder/fst/prediction/base-next-word-predictor.h"
 #include "inputmethod/keyboard/decoder/fst/rescoring/prediction-rescoring.h"
+#include "inputmethod/keyboard/lm/base/constants.h"
 #include "speech/decoder2/costs.h"
 
 namespace keyboard {
@@ -22,7 +23,6 @@ using ::fst::kArcWeightValue;
 using ::fst::kNoStateId;
 using ::fst::StdArc;
 
-constexpr char kUnknownWord[] = "<UNK>";
 constexpr int32_t kMaxCachedStates = 1000;
 constexpr size_t kMaxArcs = 50;  // that are followed from one state
 using speech_decoder::kImpossible;
@@ -59,7 +59,7 @@ BiseSubwordNextWordPredictor::BiseSubwordNextWordPredictor(const NextWordPredict
       lm_state_(main_lm_, /*match_output=*/false),
       start_state_(lm_state_.GetState({}, /*from_unigram=*/false)),
       unigram_state_(lm_state_.unigram_state()),
-      unknown_label_(lm_symbols_.Find(kUnknownWord)),
+      unknown_label_(lm_symbols_.Find(lm::kUnknownText)),
       predictions_(kMaxCachedStates),
       arcs_(kMaxCachedStates) {}
 
@@ -131,7 +131,7 @@ WordPredictions BiseSubwordNextWordPredictor::ToWords(const Nbest& nbest) const 
       text += bise_symbols_.IsSegment(label) ? bise_symbols_.SubwordText(label)
                                              : lm_symbols_.Find(label);
     }
-    if (text == kUnknownWord) {
+    if (text == lm::kUnknownText) {
       VLOG(3) << "Removing unk from nbest list";
     } else if (seen.insert(text).second) {
       words.emplace_back(std::move(text), costs.cost);

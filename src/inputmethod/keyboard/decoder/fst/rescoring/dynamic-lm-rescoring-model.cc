@@ -11,6 +11,7 @@
 #include "inputmethod/keyboard/decoder/fst/rescoring/subword-rescoring-lm.h"
 #include "inputmethod/keyboard/decoder/lm/dynamic/dynamic-lm.h"
 #include "inputmethod/keyboard/decoder/proto/decoder-adaptation.pb.h"
+#include "inputmethod/keyboard/lm/base/constants.h"
 #include "speech/portable/fst/augmented_symbol_table.h"
 
 namespace keyboard::decoder {
@@ -162,8 +163,8 @@ absl::flat_hash_set<std::string> DynamicLmRescoringModel::BuildVocabulary() cons
     std::string word(text);
     if (word_symbols_->Find(word) < 0) words.insert(std::move(word));
   };
-  add("<S>");
-  add("<UNK>");
+  add(::keyboard::lm::kSentenceStartText);
+  add(::keyboard::lm::kUnknownText);
   for (const lm::DynamicLm* lm : lms_) lm->ForEachTerm(add);
   return words;
 }

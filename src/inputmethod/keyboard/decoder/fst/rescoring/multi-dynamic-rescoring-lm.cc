@@ -27,7 +27,7 @@ MultiDynamicRescoringLm::MultiDynamicRescoringLm(std::vector<lm::DynamicLm*> lms
       options_(options),
       char_symbols_(&word_symbols->GetBaseSymbols(), nullptr),
       first_added_label_(word_symbols->GetBaseSymbols().AvailableKey()),
-      sentence_start_(static_cast<int32_t>(word_symbols->Find("<S>"))),
+      sentence_start_(static_cast<int32_t>(word_symbols->Find(::keyboard::lm::kSentenceStartText))),
       terms_(lms_.size()),
       histories_(options.keep_unknown_words ? WordHistories::Identity::kAllWords
                                             : WordHistories::Identity::kLastWords) {

@@ -14,6 +14,7 @@
 #include "base/logging.h"
 #include "inputmethod/keyboard/decoder/fst/proto/fst-model-params.pb.h"
 #include "inputmethod/keyboard/decoder/fst/words/char-to-word-fst.h"
+#include "inputmethod/keyboard/lm/base/constants.h"
 #include "speech/portable/fst/read_region.h"
 
 // The file, and the section of a model file:
@@ -65,7 +66,8 @@ BiseSymbols::BiseSymbols(const ::fst::SymbolTable* bise_segment_symbols,
   CHECK(begin_prefix.size() == singleton_prefix.size());
 
   const std::set<std::string> special_symbols = {
-      "<UNK>", params.word_terminator_symbol(), "[[begin]]", "[[end]]", "[[singleton]]", "[[rho]]",
+      lm::kUnknownText, params.word_terminator_symbol(), "[[begin]]", "[[end]]", "[[singleton]]",
+      "[[rho]]",
   };
   const int64_t num_labels = symbols_->AvailableKey();
   max_label_ = num_labels - 1;

@@ -6,6 +6,7 @@
 #include "inputmethod/keyboard/decoder/fst/prediction/multi-word-predictor-factory.h"
 #include "inputmethod/keyboard/decoder/fst/prediction/next-word-predictor-factory.h"
 #include "inputmethod/keyboard/decoder/fst/prediction/subword-completion-predictor.h"
+#include "inputmethod/keyboard/lm/base/constants.h"
 #include "speech/decoder2/rescoring/rescoring_lm_params.pb.h"
 
 namespace keyboard {
@@ -17,7 +18,8 @@ std::unique_ptr<DynamicLmRescoringModel> MakeUserModels(const DecodingStackParts
                                                         const DecoderAdaptationParams& adaptation) {
   if (stack.user_models.empty()) return nullptr;
   // Contexts may begin with these.
-  for (const char* marker : {"<S>", "<UNK>"}) stack.words->symbols()->AddSymbol(marker);
+  for (const char* marker : {::keyboard::lm::kSentenceStartText, ::keyboard::lm::kUnknownText})
+    stack.words->symbols()->AddSymbol(marker);
   auto model = std::make_unique<DynamicLmRescoringModel>(stack.user_models, stack.words->symbols(),
                                                          stack.model, adaptation);
   CHECK(model->Init(speech_decoder::RescoringLmParams()));

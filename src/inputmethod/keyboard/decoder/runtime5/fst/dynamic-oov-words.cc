@@ -6,13 +6,16 @@
 #include "base/logging.h"
 #include "base/timer.h"
 #include "inputmethod/keyboard/decoder/fst/words/syllable-table.h"
+#include "inputmethod/keyboard/lm/base/constants.h"
 
 namespace keyboard {
 namespace decoder {
 namespace {
 
 // They have a symbol but cannot be typed.
-bool IsMarker(std::string_view word) { return word == "<S>" || word == "<UNK>"; }
+bool IsMarker(std::string_view word) {
+  return word == ::keyboard::lm::kSentenceStartText || word == ::keyboard::lm::kUnknownText;
+}
 
 SpellingLookupFn SpellingsOf(const fst::FstModel& model) {
   const SyllableTable* const syllables = model.syllable_table();

@@ -21,13 +21,13 @@
 #include "inputmethod/keyboard/decoder/runtime5/transform/commit-transformer.h"
 #include "inputmethod/keyboard/decoder/runtime5/transform/segmentation-transformers.h"
 #include "inputmethod/keyboard/decoder/runtime5/transform/suggestion-transformer.h"
+#include "inputmethod/keyboard/lm/base/constants.h"
 #include "util/utf8/utf8.h"
 
 namespace keyboard {
 namespace decoder {
 namespace {
 
-constexpr char kSentenceStart[] = "<S>";
 constexpr char kZeroWidthSpace[] = "\u200b";
 constexpr size_t kFewPredictions = 3;
 
@@ -41,20 +41,21 @@ void AddBlank(std::string* text) {
 // The text before the span, for the language models. What is behind a sentence does not matter.
 std::string ContextText(const LanguageUtilsInterface& language_utils, const InputContext& context,
                         int end, bool lower_case) {
-  if (end > 0 && language_utils.EndsSentence(context.spans(end - 1))) return kSentenceStart;
+  if (end > 0 && language_utils.EndsSentence(context.spans(end - 1)))
+    return ::keyboard::lm::kSentenceStartText;
   std::string text;
   for (int i = 0; i < end; ++i) {
     const TextSpan& span = context.spans(i);
     if (!span.starts_sentence() && span.text().empty()) continue;
     if (span.text() != " ") AddBlank(&text);
-    if (span.starts_sentence()) text += kSentenceStart;
+    if (span.starts_sentence()) text += ::keyboard::lm::kSentenceStartText;
     if (span.text().empty()) continue;
     if (span.starts_sentence()) text += ' ';
     text += lower_case ? language_utils.ToLowerCase(span.text()) : span.text();
   }
   if (context.spans(end).starts_sentence()) {
     AddBlank(&text);
-    text += kSentenceStart;
+    text += ::keyboard::lm::kSentenceStartText;
   }
   return text;
 }

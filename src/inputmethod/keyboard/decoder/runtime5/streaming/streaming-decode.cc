@@ -21,6 +21,7 @@
 #include "inputmethod/keyboard/decoder/runtime5/language/language-utils-delegator.h"
 #include "inputmethod/keyboard/decoder/runtime5/params/decoding-context.h"
 #include "inputmethod/keyboard/decoder/runtime5/streaming/streaming-decoder.h"
+#include "inputmethod/keyboard/lm/base/constants.h"
 #include "util/utf8/utf8.h"
 
 namespace keyboard {
@@ -160,7 +161,7 @@ int StreamingDecoder::ChooseDecoderForText(std::string_view text, int previous_i
   if (num_workers() == 1) return 1;
   const std::vector<std::string> words = absl::StrSplit(Sv(text), ' ');
   for (auto word = words.rbegin(); word != words.rend(); ++word) {
-    if (*word == "<S>") continue;
+    if (*word == ::keyboard::lm::kSentenceStartText) continue;
     const std::string lowered = language_utils_->ToLowerCase(*word);
     int best_id = 0;
     float best_cost = std::numeric_limits<float>::infinity();
