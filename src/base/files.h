@@ -63,7 +63,7 @@ class FileReplacement {
   FileStep failure_ = FileStep::kNone;
 };
 
-// The same for a file whose bytes are at hand.
+// Replaces a file whose new bytes are all at hand.
 FileStep ReplaceFile(std::string_view path, std::string_view bytes,
                      FileAccess access = FileAccess::kOwnerOnly);
 

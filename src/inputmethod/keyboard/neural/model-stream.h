@@ -24,7 +24,7 @@ namespace neural {
 //
 // Reading answers false for a piece that the stream does not have whole.
 
-// Of the current version, or of one that nobody can run. Null after an ERROR line for no network.
+// The network is of the current version, or of one that nobody can run. Null after an ERROR line.
 std::unique_ptr<tiv::NeuralNetworkConfig> ReadNetwork(std::istream& stream);
 bool WriteNetwork(tiv::NeuralNetworkConfig* network, std::ostream& stream);
 

@@ -56,9 +56,9 @@ struct ActiveState {
 //   2. From every state that is left, a copy of the token enters the key of each arc and pays what
 //      that key costs in this frame. On a key it may stay for further frames, or finish it.
 //   3. Finished keys lead to the next states. Where two tokens meet, only the cheaper one goes on.
-//   4. Arcs without a key (the end of a word, a key left out) are passed at once, the cheapest
-//   token
-//      first, so that each state is settled when its turn comes.
+//   4. Arcs without a key (the end of a word, a key left out) are passed at once, beginning with
+//   the
+//      cheapest token, so that each state is settled when its turn comes.
 // After the last frame the cheapest token at a final state tells the best text, and the histories
 // kept beside it the others. What a key costs and which keys may be passed over is left to the
 // derived class.

@@ -101,7 +101,7 @@ class AndroidDecoderWrapper {
 
   // Models
   bool LoadLanguageModel(const LanguageModelDescriptor& descriptor);
-  // Of any type but MAIN. One that comes before the main model of its language waits for it.
+  // Takes any type but MAIN. One that comes before the main model of its language waits for it.
   bool LoadDynamicLanguageModel(const LanguageModelDescriptor& descriptor);
   void UnloadLanguageModel(const LanguageModelDescriptor& descriptor);
   // True when everything was written.

@@ -37,7 +37,7 @@ class MutableLexicon {
   // Terms with an id that is too high are left out. Null after an ERROR line.
   static std::unique_ptr<MutableLexicon> Build(
       const std::vector<std::pair<int32_t, std::string>>& terms, const Limits& limits);
-  // The same terms in far less memory.
+  // A copy that needs far less memory.
   std::unique_ptr<MutableLexicon> Compacted() const;
 
   // The record in files of the mutable kind (see store-record.h). Its payload is

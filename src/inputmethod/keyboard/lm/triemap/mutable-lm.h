@@ -38,7 +38,7 @@ class MutableLm {
   // Every prefix of an n-gram must be among them. Those with an id that is too high are left out.
   // Null after an ERROR line.
   static std::unique_ptr<MutableLm> Build(const std::vector<CountedNgram>& ngrams, StoreKind kind);
-  // The same n-grams in far less memory.
+  // A copy that needs far less memory.
   std::unique_ptr<MutableLm> Compacted() const;
 
   // The record in files of the mutable kind (see store-record.h), whose payload is that of a
@@ -78,8 +78,8 @@ class MutableLm {
 
   // Probabilities
 
-  // Of the last word after the others, with a penalty for each word of context that nothing is
-  // known about. `matched_order` becomes the number of words that counted, 0 with minus infinity
+  // That of the last word after the others; each word of context that nothing is known about costs
+  // a penalty. `matched_order` becomes the number of words that counted, 0 with minus infinity
   // for an unknown word.
   float GetLogProb(absl::Span<const int32_t> term_ids, int32_t* matched_order) const;
   // Adds what may follow the context; the better of two probabilities stays.

@@ -15,7 +15,7 @@ namespace keyboard::lm::triemap {
 // The words and the n-grams in files of the trie-map kind. Each is a trie map behind its size, a
 // big-endian number of 4 bytes.
 
-// Of a lexicon that goes into such a file, for a model with up to `max_terms` words.
+// What fits into a lexicon for such a file, in a model with up to `max_terms` words.
 MutableLexicon::Limits TrieMapLexiconLimits(int32_t max_terms);
 
 // The keys are the characters of the words, one below the other. The value of the last one is the

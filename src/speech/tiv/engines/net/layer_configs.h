@@ -287,7 +287,7 @@ class SvdfLayerConfig : public Record {
   void VisitFields(RecordFields* f) override;
 };
 
-// The same over several channels. Files may have it, though there is no such layer.
+// Such a filter over several channels. Files may have it, though there is no such layer.
 class Svdf3DLayerConfig : public SvdfLayerConfig {
  public:
   int32_t channel_num = 1;

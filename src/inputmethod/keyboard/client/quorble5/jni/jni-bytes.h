@@ -35,8 +35,8 @@ struct NativeMethod {
 // False when the class lacks one of the methods. No exception stays pending.
 bool RegisterNatives(JNIEnv* env, jclass clazz, absl::Span<const NativeMethod> methods);
 
-// The same for a class that is looked up by name; false, with an error in the log, also when there
-// is none.
+// Looks the class up by name and registers its methods; false, with an error in the log, also when
+// there is no such class.
 bool RegisterNativeTable(JNIEnv* env, const std::string& class_name,
                          absl::Span<const NativeMethod> table);
 

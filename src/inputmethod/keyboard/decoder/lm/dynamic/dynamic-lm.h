@@ -81,7 +81,7 @@ class DynamicLm {
   // Adds the words that may follow; the better of two probabilities stays.
   void PredictNextWords(absl::Span<const std::string> context, std::map<std::string, float>* words);
 
-  // The same for callers that ask often and keep the ids of their words. An id holds as long as
+  // Probabilities for callers that ask often and keep the ids of words. An id holds as long as
   // `lexicon_version` stays the same; lm::kUnknownId stands for an unknown word.
   int32_t GetTermId(std::string_view term) const;
   uint64_t lexicon_version() const { return lexicon_version_; }

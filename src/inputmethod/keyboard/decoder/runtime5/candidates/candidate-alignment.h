@@ -79,7 +79,7 @@ class CandidateAlignmentIterator {
   std::string_view text() const;
   // The sum over the entries of one kind in the unit.
   int count(alignment::Kind kind) const { return counts_[kind]; }
-  // The same over all that comes before the unit in the text.
+  // The sum over all entries of a kind that come before the unit in the text.
   int count_before(alignment::Kind kind) const { return counts_before_[kind]; }
   int words() const { return count(alignment::kWord); }
   int spans() const { return count(alignment::kSpans); }

@@ -52,7 +52,7 @@ void NormalizeSpanMarks(DecodedCandidate* candidate);
 
 // The words, or the whole text when there is no alignment.
 std::vector<std::string_view> GetCandidateWords(const DecodedCandidate& candidate);
-// The same words as views into `joined`, which gets them with the separator in between.
+// Writes the words to `joined`, with the separator in between; the answer points there.
 std::vector<std::string_view> JoinCandidateWords(const DecodedCandidate& candidate,
                                                  std::string_view separator, std::string* joined);
 // The words at the end that are kept as they were typed.

@@ -108,7 +108,7 @@ class PersonalizedDecoder {
                                  std::vector<bool>* is_known) const = 0;
 
   virtual bool IsWordInMainLm(std::string_view word) const = 0;
-  // Also true for the words of the user's models.
+  // Whether the main model or one of the user's knows the word.
   virtual bool IsWordInVocabulary(std::string_view word) const = 0;
   // Appends the paths of the models that know the term. With `only_when_decoding` none, before the
   // first decode.

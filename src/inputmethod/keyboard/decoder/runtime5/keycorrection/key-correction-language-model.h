@@ -16,7 +16,7 @@ namespace keycorrection {
 // How likely each key comes next, by the last decode.
 class KeyCorrectionLanguageModel {
  public:
-  // Of a key that is not predicted.
+  // The score of a key that is not predicted.
   static constexpr float kNoScore = -100;
 
   // A key that was tapped but not predicted gets `default_tapped_key_score`.

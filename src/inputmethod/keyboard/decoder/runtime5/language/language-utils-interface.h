@@ -37,7 +37,7 @@ class LanguageUtilsInterface {
   virtual std::string ToLowerCase(std::string_view text) const = 0;
   // Every word that is all lower case gets a capital; spacing stays.
   virtual std::string CapitalizeWords(std::string_view text) const = 0;
-  // The same for the first word alone.
+  // The first word gets a capital if it is all lower case.
   virtual std::string ToTitleCase(std::string_view text) const = 0;
   // Without case, accents and the signs inside words: for comparing texts.
   virtual std::string FoldForComparison(std::string_view text) const = 0;
@@ -88,7 +88,7 @@ class LanguageUtilsInterface {
   // Sentences. Span indexes are those of existing spans.
 
   virtual bool IsStartOfSentence(const InputContext& context, int index) const = 0;
-  // The same for every span, in one pass.
+  // Which spans begin a sentence, in one pass.
   virtual std::vector<bool> FindSentenceStarts(const InputContext& context) const = 0;
   // False for the full stop of an abbreviation or a number; true for all other texts.
   virtual bool IsSentenceEndingPeriod(const InputContext& context, int index) const = 0;

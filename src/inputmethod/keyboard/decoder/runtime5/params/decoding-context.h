@@ -53,7 +53,7 @@ class DecodingContext {
   std::optional<std::string> double_space_period_text() const;
   bool inline_multi_word_suggestions() const;
 
-  // The same for those among the experiment values.
+  // One of the experiment values each.
   bool revert_offers_typed_word() const;
   bool emoji_suggestions() const;
   bool greylist() const;

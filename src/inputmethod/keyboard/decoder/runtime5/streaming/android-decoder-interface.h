@@ -82,7 +82,7 @@ class AndroidDecoderInterface : public bad_word::BadWordServiceInterface {
 
   // The paths of the models that know a term, the user's own included.
   virtual std::vector<std::string> GetLanguageModelsContainingTerm(std::string_view term) = 0;
-  // The same, but only of languages that have decoded already, which makes it quick.
+  // Asks only languages that have decoded already, which makes it quick.
   virtual std::vector<std::string> GetInitializedLanguageModelsContainingTerm(
       std::string_view term) = 0;
   // The languages that know a word, in ascending order.

@@ -44,7 +44,7 @@ class StreamingRun {
 
   // Notes how many frames the decoder has for the points so far.
   void SetFrames(int frames) { frames_[touch_data_.touch_points_size()] = frames; }
-  // The same for the last span of the run, which has `num_spans`.
+  // Notes how many there are at the end of the last of `num_spans` spans.
   void SetLastSpanEnd(int num_spans, int frames);
   // The spans from `begin` up to `end`, counted in the context, became one. A run that does not
   // know them is dropped.

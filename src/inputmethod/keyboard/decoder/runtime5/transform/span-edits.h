@@ -20,7 +20,7 @@ void DropStrayTouches(TextSpan* span);
 // Makes the keys of a span its text when nothing has transliterated them. A span that is left
 // behind keeps what was typed.
 void KeepTypedKeys(TextSpan* span);
-// The same for the span that is being typed, before something else goes on behind it.
+// Does so for the span that is being typed, before something else goes on behind it.
 void KeepTypedKeysAtCursor(InputContext* context);
 
 // Draws the ends of a selection off the spans that they only touch.

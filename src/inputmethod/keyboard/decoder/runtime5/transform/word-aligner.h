@@ -31,7 +31,7 @@ struct WordAlignment {
 WordAlignment AlignWords(const TouchData& touch_data, std::string_view text,
                          const SegmentationParams::AlignmentCosts& costs);
 
-// The same for keys that nobody knows any more: as if the text had been typed without a slip.
+// For texts whose keys nobody knows any more: as if they had been typed without a slip.
 WordAlignment AlignWordsOfText(std::string_view text);
 
 }  // namespace decoder

@@ -58,7 +58,7 @@ using InputWeights = std::map<int16_t, const TivMatrix*>;
 InputWeights MakeInputWeights(const std::vector<int16_t>& ids,
                               const std::vector<TivMatrix>& matrices);
 
-// The same numbers as floats, in the order in which they are stored.
+// The numbers of a matrix as floats, in the order in which they are stored.
 std::vector<float> ToFloats(const TivMatrix& matrix);
 
 // Puts some rows of the biases into the columns of the batch slots in use.
