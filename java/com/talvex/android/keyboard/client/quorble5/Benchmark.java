@@ -7,11 +7,7 @@ import java.util.ArrayList;
 import java.util.Arrays;
 import java.util.List;
 import keyboard.decoder.LanguageModelDescriptorOuterClass.LanguageModelDescriptor.LanguageModelType;
-import keyboard.decoder.crank.Crank.DispatcherRuntimeParams;
-import keyboard.decoder.crank.Crank.EngineDefinition;
 import keyboard.decoder.crank.Crank.EngineType;
-import keyboard.decoder.crank.Crank.RankerDefinition;
-import keyboard.decoder.crank.Crank.RankerType;
 
 /**
  * Times key presses, each with its request for suggestions, from the touch to the changed text field:
@@ -38,12 +34,8 @@ final class Benchmark {
     type(keyboard); // until Java has compiled its part
 
     report("through Java, no engine", keyboard);
-    Decoder.setRankerNative(
-        RankerDefinition.newBuilder().setType(RankerType.RULE_BASED_RANKER).build().toByteArray());
-    Decoder.setDispatcherRuntimeParamsNative(
-        DispatcherRuntimeParams.newBuilder().setDispatchEngines(true).build().toByteArray());
     for (int i = 0; i < ENGINES.length; ++i) {
-      Decoder.addEngineNative(EngineDefinition.newBuilder().setType(ENGINES[i]).build().toByteArray());
+      keyboard.addEngine(ENGINES[i]);
       if (i != 1) report("through Java, " + (i + 1) + " engine" + (i == 0 ? "" : "s"), keyboard);
     }
     for (int i = 0; i < Runtime.getRuntime().availableProcessors(); ++i) {

@@ -3,11 +3,7 @@ package com.talvex.android.keyboard.client.quorble5;
 import java.nio.file.Path;
 import java.util.List;
 import keyboard.decoder.KeyboardDecoder.KeyboardRuntimeParams;
-import keyboard.decoder.crank.Crank.DispatcherRuntimeParams;
-import keyboard.decoder.crank.Crank.EngineDefinition;
 import keyboard.decoder.crank.Crank.EngineType;
-import keyboard.decoder.crank.Crank.RankerDefinition;
-import keyboard.decoder.crank.Crank.RankerType;
 
 /** Engines beside the decoder. */
 final class EnginesTest {
@@ -22,15 +18,7 @@ final class EnginesTest {
             .addHostApplicationCandidates("apple pie")
             .build();
     keyboard.setRuntimeParams(params);
-    Decoder.setDispatcherRuntimeParamsNative(
-        DispatcherRuntimeParams.newBuilder().setDispatchEngines(true).build().toByteArray());
-    Decoder.setRankerNative(
-        RankerDefinition.newBuilder().setType(RankerType.RULE_BASED_RANKER).build().toByteArray());
-    Decoder.addEngineNative(
-        EngineDefinition.newBuilder()
-            .setType(EngineType.HOST_APPLICATION_CANDIDATE_ENGINE)
-            .build()
-            .toByteArray());
+    keyboard.addEngine(EngineType.HOST_APPLICATION_CANDIDATE_ENGINE);
     keyboard.openField("");
     Tests.expect(List.of("zebra crossing", "apple pie"), keyboard.suggestedTexts(), "suggestions");
   }

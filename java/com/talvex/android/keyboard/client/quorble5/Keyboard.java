@@ -33,6 +33,11 @@ import keyboard.decoder.LanguageModelDescriptorOuterClass.LanguageModelDescripto
 import keyboard.decoder.TouchPoints.TouchAction;
 import keyboard.decoder.TouchPoints.TouchData;
 import keyboard.decoder.TouchPoints.TouchPoint;
+import keyboard.decoder.crank.Crank.DispatcherRuntimeParams;
+import keyboard.decoder.crank.Crank.EngineDefinition;
+import keyboard.decoder.crank.Crank.EngineType;
+import keyboard.decoder.crank.Crank.RankerDefinition;
+import keyboard.decoder.crank.Crank.RankerType;
 
 /**
  * A keyboard with its text field: sends what a host sends, in the order in which it has to come, and
@@ -110,6 +115,15 @@ final class Keyboard {
             .setClientId(CLIENT_ID)
             .build()
             .toByteArray());
+  }
+
+  /** Lets an engine suggest beside the decoder. A new keyboard has none. */
+  void addEngine(EngineType type) {
+    Decoder.setDispatcherRuntimeParamsNative(
+        DispatcherRuntimeParams.newBuilder().setDispatchEngines(true).build().toByteArray());
+    Decoder.setRankerNative(
+        RankerDefinition.newBuilder().setType(RankerType.RULE_BASED_RANKER).build().toByteArray());
+    Decoder.addEngineNative(EngineDefinition.newBuilder().setType(type).build().toByteArray());
   }
 
   /** Corrections, next words, learning, capitals at the start of a sentence, one undo. */

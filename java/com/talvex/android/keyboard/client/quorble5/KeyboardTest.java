@@ -8,6 +8,7 @@ import keyboard.decoder.KeyboardDecoder.GetInputContextRequest;
 import keyboard.decoder.KeyboardDecoder.GetInputContextResponse;
 import keyboard.decoder.KeyboardDecoder.TextSpan;
 import keyboard.decoder.LanguageModelDescriptorOuterClass.LanguageModelDescriptor.LanguageModelType;
+import keyboard.decoder.crank.Crank.EngineType;
 
 /** Types with the demo's model, as people do. */
 final class KeyboardTest {
@@ -24,13 +25,20 @@ final class KeyboardTest {
     Keyboard.startLibrary(Path.of(folder));
     Keyboard keyboard = new Keyboard(List.of("en"), Path.of(folder));
     keyboard.loadModel(LanguageModelType.MAIN, "en", Path.of(model));
+    typeLines(keyboard);
+    // It knows no phrases. Still, all suggestions go through the ranker and back from now on.
+    keyboard.addEngine(EngineType.TWIDDLER_MULTIWORD);
+    typeLines(keyboard);
+    checkUsageLog();
+  }
+
+  private static void typeLines(Keyboard keyboard) {
     for (String[] line : LINES) {
       keyboard.openField("");
       Console.type(line[0], keyboard, step -> checkContext(keyboard, line[0] + ", at " + step));
       Tests.expect(line[1], keyboard.field().toString(), line[0]);
       Tests.expect(line[2], keyboard.suggestedTexts().get(0), line[0]);
     }
-    checkUsageLog();
   }
 
   /** It says how words came about, not which. */
