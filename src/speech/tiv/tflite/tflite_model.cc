@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cstdarg>
 #include <cstring>
-#include <iterator>
 #include <utility>
 
 #include "base/files.h"
@@ -35,12 +34,25 @@ bool IsAllowed(const TfLiteRegistration& op, const TfliteOps& ops) {
   });
 }
 
-// The library looks for these fields of a model without asking whether they are there.
+// The library looks for these parts of a model without asking whether they are there.
 bool HasAllParts(const std::string& bytes) {
-  constexpr flatbuffers::voffset_t kFields[] = {6, 8, 12};  // operators' codes, graphs, buffers
-  const auto* const model = flatbuffers::GetRoot<flatbuffers::Table>(bytes.data());
-  return std::all_of(std::begin(kFields), std::end(kFields),
-                     [model](flatbuffers::voffset_t field) { return model->CheckField(field); });
+  using flatbuffers::Table;
+  using Graphs = flatbuffers::Vector<flatbuffers::Offset<Table>>;
+  using Indexes = flatbuffers::Vector<int32_t>;
+  const auto* const model = flatbuffers::GetRoot<Table>(bytes.data());
+  const auto* const graphs = model->GetPointer<const Graphs*>(8);
+  const bool has_operators = model->CheckField(6);
+  const bool has_buffers = model->CheckField(12);
+  if (graphs == nullptr || !has_operators || !has_buffers) return false;
+  for (const Table* graph : *graphs) {
+    for (const flatbuffers::voffset_t field : {6, 8}) {  // its inputs and outputs
+      const auto* const tensors = graph->GetPointer<const Indexes*>(field);
+      if (tensors == nullptr) continue;
+      // -1 is a tensor that is left out: operators may do so, a graph may not.
+      if (std::find(tensors->begin(), tensors->end(), -1) != tensors->end()) return false;
+    }
+  }
+  return true;
 }
 
 // Each operator of a good model reads tensors that there are, and writes some of its own. In a

@@ -66,6 +66,25 @@ TEST(TfliteModelTest, RefusesOperatorsThatAreNotListed) {
   EXPECT_EQ(TfliteInterpreter::Create(custom.get(), RecurrentOps()), nullptr);
 }
 
+// The library would read and write outside of its tensors, or end the process.
+TEST(TfliteModelTest, RefusesDamagedModels) {
+  fixtures::TfliteModelMaker maker;
+  const int32_t in = maker.AddTensor({1}), out = maker.AddTensor({1});
+  EXPECT_EQ(TfliteModel::FromBytes(maker.Finish({in}, {out, -1})), nullptr);
+
+  const std::string good = fixtures::NextTokenModel();
+  for (size_t i = 0; i < good.size(); ++i) {
+    for (int bit = 0; bit < 8; ++bit) {
+      std::string changed = good;
+      changed[i] ^= 1 << bit;
+      const auto model = TfliteModel::FromBytes(changed);
+      if (model == nullptr) continue;
+      const auto interpreter = TfliteInterpreter::Create(model.get(), RecurrentOps());
+      if (interpreter != nullptr && interpreter->AllocateTensors()) interpreter->Invoke();
+    }
+  }
+}
+
 TEST(TfliteModelTest, LoadsStoredModelsAlone) {
   const fixtures::TemporaryDirectory directory;
   const std::string path = directory.path() + "/model";
