@@ -43,11 +43,13 @@ class HostTest : public testing::Test {
   const fixtures::SharedDirectory folder_;
 };
 
-TEST_F(HostTest, LinesComeOutRight) {
+TEST_F(HostTest, TypesWithAModel) {
   const std::string model = folder_.path() + "/model";
   ASSERT_EQ(std::system((MODEL_PROGRAM " " + model).c_str()), 0);
-  EXPECT_EXIT(RunJava({"KeyboardTest", "linesComeOutRight", model, folder_.path()}),
-              testing::ExitedWithCode(0), IsClean());
+  for (const char* const method : {"linesComeOutRight", "newStartForgetsNothing"}) {
+    EXPECT_EXIT(RunJava({"KeyboardTest", method, model, folder_.path()}),
+                testing::ExitedWithCode(0), IsClean());
+  }
 }
 
 TEST_F(HostTest, EveryNativeAnswersAnyBytes) {

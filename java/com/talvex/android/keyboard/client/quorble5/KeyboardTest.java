@@ -32,6 +32,21 @@ final class KeyboardTest {
     checkUsageLog();
   }
 
+  /** The host starts the library anew, and nobody has saved: what was typed is known all the same. */
+  static void newStartForgetsNothing(String model, String folder) {
+    for (int start = 0; start < 2; ++start) {
+      Keyboard.startLibrary(Path.of(folder));
+      Keyboard keyboard = new Keyboard(List.of("en"), Path.of(folder));
+      keyboard.loadModel(LanguageModelType.MAIN, "en", Path.of(model));
+      keyboard.loadModel(LanguageModelType.USER_HISTORY, "en", Path.of(folder, "words"));
+      keyboard.openField("Pizza ");
+      boolean isKnown = keyboard.suggestedTexts().contains("grandma");
+      Tests.expect(start > 0, isKnown, "a pair of words, start " + start);
+      keyboard.openField("");
+      keyboard.type("pizza grandma ");
+    }
+  }
+
   private static void typeLines(Keyboard keyboard) {
     for (String[] line : LINES) {
       keyboard.openField("");
