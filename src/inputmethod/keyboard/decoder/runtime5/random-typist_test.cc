@@ -256,6 +256,14 @@ TEST(RandomTypistTest, TransliterationLosesNoLetters) {
   client.Dictate("two", "");
   client.EndDictation();
   EXPECT_EQ(client.text(), "ab two");
+
+  // Suggestions for a word that the cursor stands before leave the cursor there.
+  client.OpenField();
+  client.Type("ab");
+  client.Suggest();
+  client.Select(0, 0);
+  client.Suggest();
+  EXPECT_EQ(client.field().text_before_cursor(), "");
 }
 
 }  // namespace

@@ -293,6 +293,15 @@ TEST(KeyPressesTest, EditsInsideWords) {
   }
 }
 
+// Else the word would be corrected together with the full stop.
+TEST(KeyPressesTest, AWordBeginsBehindWhatIsLeftOfAnother) {
+  Keys keys;
+  keys.Start("[.^]");
+  keys.context().mutable_spans(0)->set_is_separator(false);  // as after "e.g" and two backspaces
+  keys.Type("a");
+  EXPECT_EQ(keys.line(), ".|[a^]");
+}
+
 TEST(KeyPressesTest, KeepsWhatAnEditedWordWas) {
   Keys keys;
   keys.Start("[wo^ld]");
