@@ -169,6 +169,18 @@ TEST_F(TypedLinesTest, SuggestionsOnTheWayChangeNothing) {
   }
 }
 
+// A result for the keys of the last word can begin with the words before it.
+TEST_F(TypedLinesTest, TransliteratesEachWordOnce) {
+  KeyboardRuntimeParams params = fixtures::UsualRuntimeParams();
+  params.set_keyboard_mode(KeyboardRuntimeParams::KEYBOARD_MODE_3);
+  params.set_auto_correction(false);
+  client_->SetParams(params);
+  client_->OpenField("thye");
+  client_->Select(2, 2);
+  client_->Type("that that if by me ");
+  EXPECT_EQ(client_->text(), "ththat that if by me ye");
+}
+
 // Whatever the model proposes, the text field holds what the session believes.
 TEST_F(TypedLinesTest, AnythingMayBeTyped) {
   fixtures::TypistOptions options;

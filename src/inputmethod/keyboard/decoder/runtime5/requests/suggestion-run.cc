@@ -1,6 +1,7 @@
 #include "inputmethod/keyboard/decoder/runtime5/requests/suggestion-run.h"
 
 #include <algorithm>
+#include <optional>
 #include <set>
 #include <utility>
 
@@ -10,6 +11,7 @@
 #include "i18n/utf8/emoji.h"
 #include "inputmethod/keyboard/decoder/base/text-span.h"
 #include "inputmethod/keyboard/decoder/inputcontext/ic-utils.h"
+#include "inputmethod/keyboard/decoder/runtime5/candidates/candidate-alignment.h"
 #include "inputmethod/keyboard/decoder/runtime5/candidates/candidate-utils.h"
 #include "inputmethod/keyboard/decoder/runtime5/language/language-utils-delegator.h"
 #include "inputmethod/keyboard/decoder/runtime5/learning/blacklist-assembly.h"
@@ -36,6 +38,19 @@ constexpr int64_t kCapitalsInAddress = 512;
 
 void AddBlank(std::string* text) {
   if (!text->empty() && text->back() != ' ') text->push_back(' ');
+}
+
+// What the result makes of the last span alone: it can begin with earlier words, which are in the
+// text already. Nothing when they cannot be told apart.
+std::optional<std::string> TextForLastSpan(const DecodedCandidate& result,
+                                           const InputContext& context) {
+  const CandidateAlignmentIterator last_group(result, alignment::kEnd,
+                                              CandidateAlignmentIterator::kBackward);
+  if (last_group.done()) return result.text();
+  if (last_group.spans() > 1) return std::nullopt;
+  const bool is_for_last_span =
+      context.start_of_composing_span_index() == LastComposingSpanIndex(context);
+  return is_for_last_span ? result.text() : std::string(last_group.text());
 }
 
 // The text before the span, for the language models. What is behind a sentence does not matter.
@@ -253,7 +268,8 @@ void AndroidDecoderWrapper::SuggestionRun::CommitTransliteration() {
       if (absl::EndsWith(keys, kZeroWidthSpace)) return;
     } else {
       if (results_.front().ends_with_word_piece()) return;
-      text = results_.front().text();
+      text = TextForLastSpan(results_.front(), *context_).value_or(keys);
+      context_->set_start_of_composing_span_index(LastComposingSpanIndex(*context_));
     }
   }
   composing_text_ = ApplyCasing(text);
@@ -269,6 +285,11 @@ void AndroidDecoderWrapper::SuggestionRun::PutBestTransliterationFirst() {
   PutFirst(&results_, [](const auto& result) { return !result.ends_with_word_piece(); });
   if (!IsComposingPartialSelection(*context_)) {
     PutFirst(&results_, [](const auto& result) { return result.partial_selection_length() == 0; });
+    if (TextForLastSpan(results_.front(), *context_)) return;
+    PutFirst(&results_, [this](const auto& result) {
+      return !result.ends_with_word_piece() && result.partial_selection_length() == 0 &&
+             TextForLastSpan(result, *context_);
+    });
     return;
   }
   DecodedCandidate* const first = &results_.front();
