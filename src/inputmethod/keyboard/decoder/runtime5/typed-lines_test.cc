@@ -181,6 +181,24 @@ TEST_F(TypedLinesTest, TransliteratesEachWordOnce) {
   EXPECT_EQ(client_->text(), "ththat that if by me ye");
 }
 
+// Words that came without touches stand between those that the decoder reads together.
+TEST_F(TypedLinesTest, CorrectionsKeepWordsWithoutTouches) {
+  client_->OpenField();
+  client_->Type("tha");
+  client_->BeginDictation();
+  client_->Dictate("they", "fridge");
+  client_->Type("singer ");
+  EXPECT_EQ(client_->text(), "that they fridge singer ");
+
+  client_->OpenField();
+  client_->Type("zorb ");
+  TouchPoint key;
+  key.set_text("é");  // from a popup
+  client_->Press(key);
+  client_->Type("going gogc ");
+  EXPECT_TRUE(absl::StrContains(client_->text(), "égoing")) << client_->text();
+}
+
 // Whatever the model proposes, the text field holds what the session believes.
 TEST_F(TypedLinesTest, AnythingMayBeTyped) {
   fixtures::TypistOptions options;

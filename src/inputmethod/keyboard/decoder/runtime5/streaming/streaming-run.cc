@@ -105,6 +105,9 @@ bool StreamingRun::CompareSpan(const TextSpan& span, bool is_last, const Rules& 
   if (!IsDecodedText(span, *rules.language_utils)) return false;
   const TouchData& touches = GetSpanTouchData(span);
   int size = touches.touch_points_size();
+  // Dictated words and the like are not in the run: a correction that reaches over them would
+  // take them away.
+  if (size == 0 && !span.text().empty() && !span.is_separator()) return false;
   if (size > 0 && rules.parts_gestures && !span.is_separator() &&
       touches.is_gesture() != touch_data_.is_gesture()) {
     return false;
