@@ -177,6 +177,12 @@ TEST_F(CrankDispatcherTest, AnswersWhileEverythingChanges) {
   for (int i = 0; i < 300; ++i) {
     const KeyboardDecoderResponse response = Decode();
     EXPECT_TRUE(response.has_client_diff() || response.has_input_context_error());
+    KeyPressRequest key;
+    key.mutable_touch_data()->add_touch_points()->set_tapped_code('a');
+    key.mutable_request_metadata()->set_input_context_sequence_number(
+        response.client_diff().sequence_number());
+    const KeyPressResponse pressed = dispatcher_.OnKeyPress(key);
+    EXPECT_TRUE(pressed.has_client_diff() || pressed.has_input_context_error());
   }
   done = true;
   for (std::thread& host : hosts) host.join();
