@@ -126,7 +126,8 @@ void TeachLanguage(const std::vector<fixtures::WordCount>& words,
   for (const fixtures::WordCount& word : known) user_model->IncrementNgram(word.word, "", {});
   TextSource source(known);
   std::string context[2] = {"<S>", "<S>"};
-  while (user_model->NumNgrams() < kNumUserNgrams) {
+  // To count the n-grams takes a walk over all of them.
+  for (int i = 0; i % 1000 != 0 || user_model->NumNgrams() < kNumUserNgrams; ++i) {
     const std::string word = source.NextWord();
     user_model->IncrementNgram(word, context[0] + " " + context[1], {});
     context[0] = std::exchange(context[1], word);
