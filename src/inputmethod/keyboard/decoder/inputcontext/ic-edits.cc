@@ -156,7 +156,7 @@ void MergeNextSpan(int index, InputContext* context) {
   if (context->end_of_selection_span_index() == index + 1) {
     SetSelectionEnd(index, context->end_of_selection_character_index() + length, context);
   }
-  DeleteSpan(index + 1, false, context);
+  DeleteSpan(index + 1, /*keep_deleted=*/false, context);
 }
 
 // A word that was finished before the user went back into it: what it was is worth keeping.
@@ -324,8 +324,8 @@ void SplitTextSpan(int index, int character, InputContext* context) {
   if (first->has_is_separator()) second->set_is_separator(first->is_separator());
   if (first->has_not_decodable()) second->set_not_decodable(first->not_decodable());
   const std::string text = first->text();
-  TextSpanSetText(first, FirstCharacters(text, character), true);
-  TextSpanSetText(second, TextFromCharacter(text, character), true);
+  TextSpanSetText(first, FirstCharacters(text, character), /*strip_zero_width_spaces=*/true);
+  TextSpanSetText(second, TextFromCharacter(text, character), /*strip_zero_width_spaces=*/true);
 
   if (composing_end == index + 1) context->set_end_of_composing_span_index(index + 2);
   if (composing_start == index + 1) context->set_start_of_composing_span_index(index + 1);
@@ -411,12 +411,12 @@ void SetCursorSpanText(std::string_view text, InputContext* context) {
     return;
   }
   TextSpan* span = context->mutable_spans(index);
-  TextSpanSetText(span, text, true);
+  TextSpanSetText(span, text, /*strip_zero_width_spaces=*/true);
   context->set_end_of_selection_character_index(TextSpanCharLength(*span));
 }
 
 void AttachTouchDataToComposing(const TouchData& touch_data, InputContext* context) {
-  DeleteSelectedText(false, context);
+  DeleteSelectedText(/*keep_deleted=*/false, context);
   const int end = context->end_of_composing_span_index();
   const int last = end - 1;
   if (!HasSpan(*context, last)) return;
@@ -490,7 +490,9 @@ bool RemoveZwnjTriplesBeforeCursor(InputContext* context) {
                                                     3);
     }
   }
-  if (changed) TextSpanSetText(context->mutable_spans(index), text, false);
+  if (changed) {
+    TextSpanSetText(context->mutable_spans(index), text, /*strip_zero_width_spaces=*/false);
+  }
   return changed;
 }
 

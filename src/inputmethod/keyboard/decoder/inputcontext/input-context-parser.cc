@@ -72,7 +72,7 @@ void JoinToSpanBefore(int index, InputContext* context) {
   const TouchData& second = context->spans(index).touch_data();
   const bool all_taps = !first.touch_points().empty() && !second.touch_points().empty() &&
                         !first.is_gesture() && !second.is_gesture();
-  MergeFollowingSpans(index - 1, 1, false, context);
+  MergeFollowingSpans(index - 1, /*count=*/1, /*keep_last_candidates=*/false, context);
   if (!all_taps) context->mutable_spans(index - 1)->clear_touch_data();
 }
 

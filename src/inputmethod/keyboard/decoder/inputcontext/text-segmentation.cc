@@ -46,11 +46,11 @@ class Segmenter {
   size_t AddNext(Codepoints text) {
     const int32_t codepoint = text[0];
     if (const size_t keycap = KeycapLength(text); keycap > 0) {
-      return AddAlone(text.subspan(0, keycap), true);
+      return AddAlone(text.subspan(0, keycap), /*is_separator=*/true);
     }
     if (!IsEmojiCodepoint(codepoint)) {
-      if (language_utils_.IsSeparator(codepoint)) return AddAlone(text.subspan(0, 1), true);
-      if (IsCjkLetter(codepoint)) return AddAlone(text.subspan(0, 1), false);
+      const bool is_separator = language_utils_.IsSeparator(codepoint);
+      if (is_separator || IsCjkLetter(codepoint)) return AddAlone(text.subspan(0, 1), is_separator);
     }
     return ContinuesEmoji(codepoint) ? AddEmojiPart(text) : AddWordCharacter(codepoint);
   }
@@ -66,7 +66,7 @@ class Segmenter {
     if (!group_is_emoji_) FinishGroup();
     const bool joiner = IsZeroWidthJoiner(text[0]);
     if (text.size() >= 2 && IsRegionalIndicator(text[0]) && IsRegionalIndicator(text[1])) {
-      return AddAlone(text.subspan(0, 2), true);
+      return AddAlone(text.subspan(0, 2), /*is_separator=*/true);
     }
     if (IsStandaloneEmoji(text[0])) FinishGroup();
     group_is_emoji_ = true;
@@ -109,7 +109,7 @@ class Segmenter {
       return;
     }
     TextSpan* span = context_->add_spans();
-    TextSpanSetText(span, text, false);
+    TextSpanSetText(span, text, /*strip_zero_width_spaces=*/false);
     span->set_is_separator(is_separator || is_letter_alone);
     if (!is_separator) span->set_segment_id(-1);
   }

@@ -164,7 +164,7 @@ bool AndroidDecoderWrapper::SuggestionRun::ExpandPeriodText() {
   span->set_not_decodable(false);
   results_.emplace_back().set_text(lower_case);
   results_.emplace_back().set_text(span->text());
-  AddScores(-1, 0, kCapitalsInAddress, &results_.back());
+  AddScores(/*lm_score=*/-1, /*spatial_score=*/0, kCapitalsInAddress, &results_.back());
   may_autocorrect_ = original.source() == TextSpan::TAP && !original.text().empty();
   return true;
 }
@@ -223,7 +223,7 @@ void AndroidDecoderWrapper::SuggestionRun::NoteTypedSpace() {
   const TextSpan& before = context_->spans(last - 1);
   if (before.text() == " " && !parts_.language_utils->EndsSentence(before) &&
       HasTouchInsideKeyboard(before)) {
-    parts_.decoder->Decode(context_, nullptr, nullptr);
+    parts_.decoder->Decode(context_, /*candidates=*/nullptr, /*next_keys=*/nullptr);
   }
 }
 

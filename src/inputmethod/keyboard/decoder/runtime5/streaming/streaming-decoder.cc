@@ -233,7 +233,8 @@ int32_t StreamingDecoder::GetTermCount(std::string_view lm_filename, std::string
 std::vector<std::string> StreamingDecoder::GetLanguageModelsContainingTerm(std::string_view term) {
   MutexLock lock(&mutex_);
   std::vector<std::string> names;
-  for (const auto& worker : workers_) worker->GetLanguageModelsContainingTerm(term, false, &names);
+  for (const auto& worker : workers_)
+    worker->GetLanguageModelsContainingTerm(term, /*only_when_decoding=*/false, &names);
   return names;
 }
 
@@ -241,7 +242,8 @@ std::vector<std::string> StreamingDecoder::GetInitializedLanguageModelsContainin
     std::string_view term) {
   MutexLock lock(&mutex_);
   std::vector<std::string> names;
-  for (const auto& worker : workers_) worker->GetLanguageModelsContainingTerm(term, true, &names);
+  for (const auto& worker : workers_)
+    worker->GetLanguageModelsContainingTerm(term, /*only_when_decoding=*/true, &names);
   return names;
 }
 
