@@ -39,8 +39,8 @@ FstModelParams SmallModelParams() {
   auto* const user_history = params.add_dynamic_lm_params();
   user_history->set_type(LanguageModelDescriptor::USER_HISTORY);
   user_history->mutable_weight_combination_params()->set_positive_biasing(true);
-  user_history->set_min_denominator_1(1000);
-  user_history->set_min_denominator_2(10);
+  user_history->set_min_unigram_denominator(1000);
+  user_history->set_min_ngram_denominator(10);
   params.set_lm_content_version(20200101);
   return params;
 }
@@ -60,8 +60,8 @@ FstModelParams LargeModelParams() {
   bikey_params->set_transposition_cost(5);
   bikey_params->set_omission_cost(5.5);
   bikey_params->set_pair_cost(10);
-  // A word costs this at its end when no space follows, so that "cannot" is no "can not". What it is
-  // measured against pays the same: what completes it, and what is kept as typed.
+  // A word costs this at its end when no space follows, so that "cannot" is no "can not". What it
+  // is measured against pays the same: what completes it, and what is kept as typed.
   constexpr float kWordEndCost = 4;
   bikey_params->set_tap_special_cost_2(kWordEndCost);
   params.set_tap_completion_cost(params.tap_completion_cost() + kWordEndCost);

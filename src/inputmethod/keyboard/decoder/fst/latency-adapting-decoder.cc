@@ -86,7 +86,7 @@ bool LatencyAdaptingDecoder::SetSearchParams(const speech_decoder::FstSearchPara
 
 DecoderDebugStatePerLocale LatencyAdaptingDecoder::GetDebugState() const {
   DecoderDebugStatePerLocale state = decoder_->GetDebugState();
-  state.set_int_2(static_cast<int32_t>(search_params_.local_beam()));
+  state.set_beam_size(static_cast<int32_t>(search_params_.local_beam()));
   return state;
 }
 

@@ -80,7 +80,7 @@ TEST(LatencyAdaptingDecoderTest, KeepsTheLatencyBetweenItsBounds) {
     DecodeOptions options;
     options.is_active = is_active;
     decoder.Decode(TouchPointRange(&touches), nullptr, options);
-    return decoder.GetDebugState().int_2();
+    return decoder.GetDebugState().beam_size();
   };
 
   EXPECT_EQ(decode(45, true), 14);
@@ -133,9 +133,9 @@ TEST(LatencyAdaptingDecoderTest, ChangesTheBeamInTheMiddleOfAWord) {
   slow->SetContext("<S>");
   fresh->SetContext("<S>");
   EXPECT_FALSE(texts(slow->Type(Taps("h"), true)).empty());
-  EXPECT_EQ(slow->decoder().GetDebugState().int_2(), 25);
+  EXPECT_EQ(slow->decoder().GetDebugState().beam_size(), 25);
   const auto found = texts(slow->Type(Taps("he"), true));
-  EXPECT_EQ(slow->decoder().GetDebugState().int_2(), 15);
+  EXPECT_EQ(slow->decoder().GetDebugState().beam_size(), 15);
   EXPECT_EQ(found.count("hello\u200b"), 1u);
   EXPECT_EQ(found, texts(fresh->Type(Taps("he"), true)));
 }

@@ -28,7 +28,7 @@ std::optional<MutableNgramTrie> MutableNgramTrie::Build(const std::vector<NgramE
 std::unique_ptr<MutableNgramTrie::Added> MutableNgramTrie::ReadAdded(
     const MutableTrieNode& message) {
   auto added = std::make_unique<Added>();
-  added->value = {message.value_word_1(), message.value_word_2()};
+  added->value = {message.count(), message.day()};
   for (const MutableTrieNode& child : message.children()) {
     added->children.try_emplace(child.label(), ReadAdded(child));
   }
@@ -37,8 +37,8 @@ std::unique_ptr<MutableNgramTrie::Added> MutableNgramTrie::ReadAdded(
 
 void MutableNgramTrie::WriteAdded(int32_t term_id, const Added& added, MutableTrieNode* message) {
   message->set_label(term_id);
-  message->set_value_word_1(added.value.count);
-  message->set_value_word_2(added.value.time);
+  message->set_count(added.value.count);
+  message->set_day(added.value.time);
   for (const auto& [id, child] : added.children) WriteAdded(id, *child, message->add_children());
 }
 
@@ -55,8 +55,7 @@ std::optional<MutableNgramTrie> MutableNgramTrie::Read(speech::MarisaMapper* pay
     trie.added_.try_emplace(added.base_node_id(), ReadAdded(added.node()));
   }
   for (const UpdatedNgram& updated : changes.updated_ngrams()) {
-    trie.updated_.try_emplace(updated.node_id(),
-                              NgramValue{updated.value_word_1(), updated.value_word_2()});
+    trie.updated_.try_emplace(updated.node_id(), NgramValue{updated.count(), updated.day()});
   }
   trie.removed_.insert(changes.removed_node_ids().begin(), changes.removed_node_ids().end());
   trie.prune_count = changes.prune_count();
@@ -75,8 +74,8 @@ void MutableNgramTrie::Write(speech::MarisaWriter* payload) const {
   for (const auto& [id, value] : updated_) {
     UpdatedNgram* const message = changes.add_updated_ngrams();
     message->set_node_id(id);
-    message->set_value_word_1(value.count);
-    message->set_value_word_2(value.time);
+    message->set_count(value.count);
+    message->set_day(value.time);
   }
   for (const int32_t id : removed_) changes.add_removed_node_ids(id);
   changes.set_prune_count(prune_count);

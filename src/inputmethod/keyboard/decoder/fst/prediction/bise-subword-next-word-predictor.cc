@@ -46,8 +46,8 @@ std::unique_ptr<BiseSubwordNextWordPredictor> MakeBiseSubwordNextWordPredictor(
 
 BiseSubwordNextWordPredictor::BiseSubwordNextWordPredictor(const NextWordPredictorParts& parts,
                                                            const fst::FstModelParams& params)
-    : user_word_cost_(params.prediction_params().prediction_cost_3()),
-      backoff_cost_(params.prediction_params().prediction_cost_4()),
+    : user_word_cost_(params.prediction_params().user_word_cost()),
+      backoff_cost_(params.prediction_params().backoff_cost()),
       main_lm_(*CHECK_NOTNULL(parts.main_lm)),
       lm_symbols_(*CHECK_NOTNULL(parts.word_symbols)),
       bise_symbols_(*CHECK_NOTNULL(parts.bise_symbols)),

@@ -33,7 +33,7 @@ LabelSequenceNextWordPredictor::LabelSequenceNextWordPredictor(
       weight_discounter_(parts.weight_discounter),
       mapping_(std::move(mapping)),
       cache_(kMaxCachedStates),
-      backoff_cost_(params.prediction_cost_4()) {
+      backoff_cost_(params.backoff_cost()) {
   std::map<int32_t, PredictionCache<LabelSequence>::Predictions> predictions;
   for (const fst::PredictionsForState& state : precomputed_predictions.predictions_for_state()) {
     for (const fst::Prediction& p : state.prediction()) {

@@ -36,7 +36,7 @@ std::unique_ptr<NextWordPredictorInterface> MakeNextWordPredictor(
   if (parts.main_lm == nullptr || parts.word_symbols == nullptr) return nullptr;
   const fst::PredictionParams& costs = params.prediction_params();
   if (params.lm_content_version() <= kLastVersionWithoutPenalty) {
-    AddUnigramPenalty(*parts.main_lm, costs.prediction_cost_4(), &predictions);
+    AddUnigramPenalty(*parts.main_lm, costs.backoff_cost(), &predictions);
   }
 
   switch (params.lm_type()) {

@@ -26,8 +26,8 @@ NextWordPredictor::NextWordPredictor(const NextWordPredictorParts& parts,
                                      const fst::PredictionParams& params)
     : BaseNextWordPredictor(parts, std::make_unique<speech::NgramFstState>(
                                        *CHECK_NOTNULL(parts.main_lm), /*match_output=*/true)),
-      user_word_cost_(params.prediction_cost_3()),
-      backoff_cost_(params.prediction_cost_4()),
+      user_word_cost_(params.user_word_cost()),
+      backoff_cost_(params.backoff_cost()),
       cache_(kMaxCachedStates) {}
 
 void NextWordPredictor::LoadPrecomputedPredictions(

@@ -36,7 +36,7 @@ class SubwordCompletionTest : public testing::TestWithParam<fst::LmType> {
     params.set_lm_type(GetParam());
     params.set_word_terminator_symbol(fixtures::kWordTerminator);
     params.mutable_dynamic_lm_params(0)->clear_type();
-    params.mutable_dynamic_lm_params(0)->set_min_denominator_1(10);
+    params.mutable_dynamic_lm_params(0)->set_min_unigram_denominator(10);
     const fixtures::TemporaryDirectory directory;
     CHECK(fixtures::WriteKeyboardModel(
         GetParam() == fst::CHAR_LM

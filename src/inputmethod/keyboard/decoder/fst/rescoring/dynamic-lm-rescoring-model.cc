@@ -79,8 +79,9 @@ bool DynamicLmRescoringModel::Init(const speech_decoder::RescoringLmParams& para
     DynamicLmParams lm_params = ParamsFor(model_params, type);
     Adapt(*adaptation_, type, &lm_params);
     const DynamicLmParams& defaults = DynamicLmParams::default_instance();
-    lm->SetMinDenominators(PositiveOr(lm_params.min_denominator_1(), defaults.min_denominator_1()),
-                           PositiveOr(lm_params.min_denominator_2(), defaults.min_denominator_2()));
+    lm->SetMinDenominators(
+        PositiveOr(lm_params.min_unigram_denominator(), defaults.min_unigram_denominator()),
+        PositiveOr(lm_params.min_ngram_denominator(), defaults.min_ngram_denominator()));
     weight_params.push_back(lm_params.weight_combination_params());
     oov_costs.push_back(static_cast<float>(lm_params.oov_cost()));
     infos_.push_back({type, lm->descriptor().file_path(), oov_costs.back(),

@@ -116,7 +116,7 @@ TEST(UserModelInCharacterModelTest, SpellingCostsWhatTheWholeWordDoes) {
   FstModelParams params = fixtures::SmallModelParams();
   params.set_lm_type(fst::CHAR_LM);
   params.set_word_terminator_symbol(fixtures::kWordTerminator);
-  params.mutable_dynamic_lm_params(0)->set_min_denominator_1(10);
+  params.mutable_dynamic_lm_params(0)->set_min_unigram_denominator(10);
   const auto costs_of = [](const std::vector<std::pair<std::string, float>>& candidates) {
     return std::map<std::string, float>(candidates.begin(), candidates.end());
   };
@@ -203,7 +203,7 @@ TEST(DynamicLmRescoringModelTest, TakesItsParametersFromModelAndAdaptation) {
     fst::DynamicLmParams* const lm_params = params.add_dynamic_lm_params();
     lm_params->set_type(c.type);
     lm_params->set_oov_cost(4);
-    lm_params->set_min_denominator_1(0);
+    lm_params->set_min_unigram_denominator(0);
     lm_params->mutable_weight_combination_params()->set_rescore_lm_scale(0.5);
     DecoderAdaptationParams adaptation;
     if (c.adapted_scale) {

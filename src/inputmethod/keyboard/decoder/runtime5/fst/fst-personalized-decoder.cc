@@ -92,8 +92,8 @@ bool FstPersonalizedDecoder::SetModel(const std::string& path,
   model_path_ = path;
   fst::SearchParamsDefaults defaults;
   defaults.use_secondary = decoder_params_.use_secondary_search_params();
-  defaults.reset_omission_states = experiment_params_.flag_40();
-  defaults.enable_first_key_omission = experiment_params_.flag_46();
+  defaults.reset_omission_states = experiment_params_.reset_omission_states();
+  defaults.enable_first_key_omission = experiment_params_.enable_first_key_omission();
   search_params_ = fst::ConfigureSearchParams(model_->params(), defaults);
   return true;
 }

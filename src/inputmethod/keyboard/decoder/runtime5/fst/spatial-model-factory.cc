@@ -15,8 +15,10 @@ fst::BikeyModelParams BikeyParams(const fst::FstModelParams& model_params,
                                   const KeyboardLayout& layout,
                                   const DecoderExperimentParams& experiments) {
   fst::BikeyModelParams params = model_params.bikey_model_params();
-  if (experiments.override_skip_silence_cost()) params.set_separator_cost(experiments.value_4());
-  if (experiments.value_15() > 0) params.set_spatial_score_scale(experiments.value_15());
+  if (experiments.override_skip_silence_cost())
+    params.set_separator_cost(experiments.bikey_skip_silence_cost());
+  if (experiments.bikey_spatial_score_scale() > 0)
+    params.set_spatial_score_scale(experiments.bikey_spatial_score_scale());
   if (experiments.force_9key_spatial_model() || layout.name() == "9key") {
     params.set_nine_key_layout(true);
     params.MergeFrom(model_params.nine_key_bikey_model_params());

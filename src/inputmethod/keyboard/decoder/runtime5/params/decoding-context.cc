@@ -6,7 +6,6 @@ namespace decoder {
 bool DecodingContext::auto_correction() const { return params()->auto_correction(); }
 bool DecodingContext::user_history_learning() const { return params()->user_history_learning(); }
 bool DecodingContext::user_pref_predictions() const { return params()->user_pref_predictions(); }
-bool DecodingContext::flag_4() const { return params()->flag_4(); }
 bool DecodingContext::double_space_period() const { return params()->double_space_period(); }
 bool DecodingContext::auto_capitalization() const { return params()->auto_capitalization(); }
 

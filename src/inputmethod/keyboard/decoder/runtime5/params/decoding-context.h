@@ -29,7 +29,6 @@ class DecodingContext {
   bool auto_correction() const;
   bool user_history_learning() const;
   bool user_pref_predictions() const;
-  bool flag_4() const;
   bool double_space_period() const;
   bool auto_capitalization() const;
   // Off unless `auto_capitalization` is set.

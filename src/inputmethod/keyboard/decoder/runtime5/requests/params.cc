@@ -25,7 +25,7 @@ void AndroidDecoderWrapper::SetRuntimeParams(const KeyboardRuntimeParams& params
   SetFlagGuards(params.flag_guards());
   parts_.decoding_context->SetRuntimeParams(params);
   parts_.context_store->SetParams(params);
-  parts_.decoder->SetDropBadTopCandidate(params.flag_4());
+  parts_.decoder->SetDropBadTopCandidate(params.drop_bad_top_candidate());
   parts_.adaptation_learner->UpdateSettings(params.adaptation_settings());
   parts_.key_correction->SetKeyCorrectionParams(params.experiment_values().key_correction_params());
   if (params.dynamic_lm_ngram_order() > 0) {
@@ -39,7 +39,7 @@ void AndroidDecoderWrapper::SetDecoderExperimentParams(const DecoderExperimentPa
   if (parts_.usage_logger != nullptr) parts_.usage_logger->SetExperimentParams(params);
   parts_.segmentation->SetTransformer(
       CreateSegmentationTransformers(*parts_.language_utils, SegmentationParams(), params));
-  parts_.user_history_learner->SetLookupFlag(params.flag_31());
+  parts_.user_history_learner->SetLookupFlag(params.learner_knows_user_words());
 }
 
 void AndroidDecoderWrapper::SetKeyboardLanguageParams(const KeyboardLanguageParams& params) {

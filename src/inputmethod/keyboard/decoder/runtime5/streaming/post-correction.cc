@@ -186,9 +186,9 @@ void StreamingDecoder::ApplyEditPenalties(const InputContext& context,
     if (literal_letters.size() == 1) {
       if (word_letters != literal_letters) {
         change.Subtract(params.single_char_span_change_penalty(), kOtherCharacter);
-      } else if (experiment_params_.value_27() > 0 && word != literal &&
+      } else if (experiment_params_.single_char_accent_penalty() > 0 && word != literal &&
                  lower_word != lower_literal) {
-        change.Subtract(experiment_params_.value_27(), kOtherFormOfCharacter);
+        change.Subtract(experiment_params_.single_char_accent_penalty(), kOtherFormOfCharacter);
       }
     } else if (!IsLiteralWithApostrophesOrHyphens(word_letters, literal_letters)) {
       change.Subtract(worker.GetWordFeatures(literal) ? params.featured_span_change_penalty()

@@ -77,8 +77,9 @@ bool StreamingDecoder::MustRestart(const InputContext& context) const {
   if (num_workers() > 1 && experiment_params_.restart_with_several_languages()) return true;
   if (!run_.span_ends().empty() && !run_.empty()) {
     // A decoder that has fewer frames than the run was used for something else since.
-    const int frames = experiment_params_.flag_41() ? run_.SpanBegin(run_.span_ends().size())
-                                                    : run_.span_ends().back();
+    const int frames = experiment_params_.restart_skips_undecoded_spans()
+                           ? run_.SpanBegin(run_.span_ends().size())
+                           : run_.span_ends().back();
     for (const auto& worker : workers_) {
       if (worker->GetSpatialLabelCount() < frames) return true;
     }
