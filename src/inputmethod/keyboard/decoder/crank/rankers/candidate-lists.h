@@ -10,6 +10,10 @@ namespace keyboard::decoder::crank {
 
 using CandidateList = google::protobuf::RepeatedPtrField<DecodedCandidate>;
 
+// The sources of candidates that come from one engine alone.
+inline constexpr int kNextWord = 1 << LanguageModelDescriptor::CRANK_TIV_NWP;
+inline constexpr int kEmoji = 1 << LanguageModelDescriptor::CRANK_TIV_EMOJI;
+
 bool IsDecoderResponse(const EngineOperationResponse& response);
 const CandidateList& GetDecoderCandidates(const EngineOperationResponse& response);
 

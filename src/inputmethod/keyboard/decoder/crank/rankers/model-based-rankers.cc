@@ -11,9 +11,6 @@
 namespace keyboard::decoder::crank {
 namespace {
 
-constexpr int kNextWord = 1 << LanguageModelDescriptor::CRANK_TIV_NWP;
-constexpr int kEmoji = 1 << LanguageModelDescriptor::CRANK_TIV_EMOJI;
-
 std::string ModelPath(const RankerDefinition& definition) {
   return definition.model_files().empty() ? "" : definition.model_files(0).file_path();
 }

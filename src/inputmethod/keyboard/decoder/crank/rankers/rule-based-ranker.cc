@@ -11,9 +11,6 @@
 namespace keyboard::decoder::crank {
 namespace {
 
-constexpr int kEmoji = 1 << LanguageModelDescriptor::CRANK_TIV_EMOJI;
-constexpr int kNextWord = 1 << LanguageModelDescriptor::CRANK_TIV_NWP;
-
 // No candidate is likelier than certain.
 void SetScore(float score, DecodedCandidate* candidate) {
   candidate->set_score(std::isnan(score) ? -std::numeric_limits<float>::infinity()

@@ -10,12 +10,11 @@
 #include "inputmethod/keyboard/decoder/proto/keyboard-decoder.pb.h"
 #include "inputmethod/keyboard/decoder/runtime5/language/language-utils-interface.h"
 #include "inputmethod/keyboard/decoder/runtime5/params/decoding-context.h"
+#include "inputmethod/keyboard/lm/base/constants.h"
 
 namespace keyboard {
 namespace decoder {
 namespace {
-
-constexpr char kSentenceStart[] = "<S>";
 
 // Reads the words of a text span by span. Words that follow each other make a run; what is not
 // learnt, or ends a sentence, ends it.
@@ -79,7 +78,8 @@ class NgramReader {
       ngram.context = absl::StrJoin(words_.begin() + first, words_.begin() + i, " ");
       ngram.starts_sentence = run_starts_sentence_ && first == 0;
       if (ngram.starts_sentence && i < max_context_words_) {
-        ngram.context = i == 0 ? kSentenceStart : absl::StrCat(kSentenceStart, " ", ngram.context);
+        ngram.context = i == 0 ? lm::kSentenceStartText
+                               : absl::StrCat(lm::kSentenceStartText, " ", ngram.context);
       }
       ngrams_.push_back(std::move(ngram));
     }

@@ -14,12 +14,12 @@
 #include "inputmethod/keyboard/decoder/runtime5/learning/blacklist.h"
 #include "inputmethod/keyboard/decoder/runtime5/params/decoding-context.h"
 #include "inputmethod/keyboard/decoder/runtime5/streaming/android-decoder-interface.h"
+#include "inputmethod/keyboard/lm/base/constants.h"
 
 namespace keyboard {
 namespace decoder {
 namespace {
 
-constexpr char kSentenceStart[] = "<S>";
 constexpr int kMaxNgramOrder = 10;
 
 int MaxContextWords(int ngram_order) { return std::clamp(ngram_order, 1, kMaxNgramOrder) - 1; }
@@ -122,7 +122,7 @@ void UserHistoryLearner::Learn(AndroidDecoderInterface* decoder, const TypedNgra
   }
   std::vector<std::string> words = SplitWords(ngram.context);
   words.push_back(ngram.word);
-  std::string& first = words[words[0] == kSentenceStart && words.size() > 1 ? 1 : 0];
+  std::string& first = words[words[0] == lm::kSentenceStartText && words.size() > 1 ? 1 : 0];
   first = FormAtSentenceStart(decoder, first);
   if (first.empty()) return;
   const std::string word = std::move(words.back());
@@ -142,8 +142,8 @@ std::string UserHistoryLearner::FormAtSentenceStart(AndroidDecoderInterface* dec
   if (!IsKnown(decoder, lower_case)) return word;
   // Both are words, such as "May" and "may": the likelier one was meant.
   const LmScores scores = decoder->ScoreWithLanguageModels(
-      kSentenceStart, {{word, decoder->GetLanguageModelsContainingTerm(word)},
-                       {lower_case, decoder->GetLanguageModelsContainingTerm(lower_case)}});
+      lm::kSentenceStartText, {{word, decoder->GetLanguageModelsContainingTerm(word)},
+                               {lower_case, decoder->GetLanguageModelsContainingTerm(lower_case)}});
   if (scores.size() != 2 || scores[0].empty() || scores[1].empty()) {
     LOG(ERROR) << "Invalid GetLmScores results";
     return "";
@@ -192,7 +192,7 @@ std::vector<int> UserHistoryLearner::ChooseLanguages(AndroidDecoderInterface* de
   if (chosen.size() > 1) {
     // The word before may tell.
     const std::string previous = context.substr(context.rfind(' ') + 1);
-    if (previous.empty() || previous == kSentenceStart) return {};
+    if (previous.empty() || previous == lm::kSentenceStartText) return {};
     const std::vector<int> others = decoder->GetDecodersContainingWord(previous, true);
     chosen.clear();
     std::set_intersection(languages_of_word.begin(), languages_of_word.end(), others.begin(),
@@ -223,7 +223,7 @@ void UserHistoryLearner::UpdateGreylist(AndroidDecoderInterface* decoder, const 
 void UserHistoryLearner::ReleasePhrases(AndroidDecoderInterface* decoder, const TypedNgram& ngram,
                                         std::vector<std::string>* released) const {
   std::vector<std::string> words = SplitWords(ngram.context);
-  if (!words.empty() && words[0] == kSentenceStart) words.erase(words.begin());
+  if (!words.empty() && words[0] == lm::kSentenceStartText) words.erase(words.begin());
   words.push_back(ngram.word);
   std::string lower_case;  // of a first word that is known in both forms
   if (ngram.starts_sentence && language_utils_->IsTitleCase(words[0])) {
