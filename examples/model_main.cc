@@ -81,7 +81,7 @@ int main(int argc, char** argv) {
   std::vector<std::string> arguments;
   fixtures::ModelExtras extras;
   bool with_networks = false;
-  auto params = fixtures::LargeModelParams();
+  bool with_defaults = false;
   for (int i = 1; i < argc; ++i) {
     const std::string argument = argv[i];
     if (argument == "--literals") {
@@ -89,7 +89,7 @@ int main(int argc, char** argv) {
     } else if (argument == "--user-words") {
       extras.user_words = true;
     } else if (argument == "--defaults") {
-      params = fixtures::SmallModelParams();
+      with_defaults = true;
     } else if (argument == "--networks") {
       with_networks = true;
     } else {
@@ -109,6 +109,8 @@ int main(int argc, char** argv) {
   std::vector<fixtures::PairCount> pairs;
   for (const Line& line : *pair_lines) pairs.push_back({line.words[0], line.words[1], line.count});
 
+  const auto params =
+      with_defaults ? fixtures::SmallModelParams() : fixtures::LargeModelParams(extras);
   const fixtures::KeyboardModel model = fixtures::BuildKeyboardModel(words, pairs, extras);
   if (model.lm->NumArcs(0) == 0) {
     std::cerr << arguments[0] << ": no word that the letters a to z can type\n";

@@ -45,7 +45,7 @@ FstModelParams SmallModelParams() {
   return params;
 }
 
-FstModelParams LargeModelParams() {
+FstModelParams LargeModelParams(const ModelExtras& extras) {
   FstModelParams params = SmallModelParams();
   params.mutable_search_params()->set_local_beam(17);
   params.mutable_search_params()->set_lattice_beam(17);
@@ -57,15 +57,23 @@ FstModelParams LargeModelParams() {
   auto* const bikey_params = params.mutable_bikey_model_params();
   bikey_params->set_spatial_score_scale(3);
   bikey_params->set_max_key_cost(8.5);
-  bikey_params->set_transposition_cost(5);
-  bikey_params->set_omission_cost(5.5);
+  bikey_params->set_transposition_cost(4.5);
+  bikey_params->set_omission_cost(6.4);
   bikey_params->set_pair_cost(10);
-  // A word costs this at its end when no space follows, so that "cannot" is no "can not". What it
-  // is measured against pays the same: what completes it, and what is kept as typed.
-  constexpr float kWordEndCost = 4;
-  bikey_params->set_tap_special_cost_2(kWordEndCost);
-  params.set_tap_completion_cost(params.tap_completion_cost() + kWordEndCost);
-  bikey_params->set_lattice_literals_start_penalty(12 + kWordEndCost);
+  // A word costs this at its end when no space follows, so that "cannot" is no "can not".
+  bikey_params->set_tap_special_cost_2(4.5);
+
+  // What keeps text as typed that is no word: a cost at its start, which its letters add to, and
+  // one for each touch where the model has no literals or they fell out of the search.
+  bikey_params->set_lattice_literals_start_penalty(extras.literals ? 7 : 16);
+  params.set_uncovered_span_unit_cost(extras.literals ? 4 : 2.5);
+  // Of two words with the same letters the typed one is meant, unless the other is much likelier.
+  params.set_connector_insertion_penalty(2);     // "were" and "we're"
+  params.set_case_change_penalty_in_vocab(1.5);  // "may" and "May"
+  // Completions are there to be picked: a space takes none.
+  params.set_tap_completion_cost(8);
+  params.mutable_autocorrection_criteria()->set_min_score_gap_type_13(100);
+
   bikey_params->mutable_decoder_params()->set_min_sample_distance(0.2);
   bikey_params->set_gesture_score_weight(2);
   bikey_params->set_gesture_special_cost_2(6);  // no word would show under way if it were infinite

@@ -64,9 +64,6 @@ constexpr char kLiteralEnd[] = "\x87";
 constexpr char kLiteralPrefix[] = "\x9a";
 constexpr char kCharPrefix[] = "\x99";
 
-constexpr float kLiteralCost = 8;
-constexpr float kLiteralKeyCost = 0.5;
-
 // Outputs of the lexicon that are no words, with provisional labels from `next_label` on.
 class ExtraSymbols {
  public:
@@ -101,8 +98,8 @@ void AddSpelling(const Spelling& spelling, ExtraSymbols* symbols, fst::StdVector
   const int32_t end = symbols->Label(spelling.end);
   const int32_t end_with_space = symbols->Label(spelling.end_with_space);
   const int first_state = lexicon->NumStates() - kSilence - 1;  // less the first letter's key
-  for (int32_t key = kSilence + 1; key < kNumKeySymbols; ++key) lexicon->AddState();
-  for (int32_t key = kSilence + 1; key < kNumKeySymbols; ++key) {
+  for (int32_t key = kSilence + 1; key < kEndOfLetters; ++key) lexicon->AddState();
+  for (int32_t key = kSilence + 1; key < kEndOfLetters; ++key) {
     const int state = first_state + key;
     const int32_t letter = symbols->Label(WithLetter(spelling.prefix, key));
     if (is_literal) {
@@ -110,7 +107,7 @@ void AddSpelling(const Spelling& spelling, ExtraSymbols* symbols, fst::StdVector
     } else {
       BeginWord(key, letter, state, lexicon);
     }
-    for (int32_t previous = kSilence + 1; previous < kNumKeySymbols; ++previous) {
+    for (int32_t previous = kSilence + 1; previous < kEndOfLetters; ++previous) {
       const int32_t before = is_literal ? speech_decoder::keyboard::kUserWordStart : previous;
       lexicon->AddArc(first_state + previous, Arc(KeyPairLabel(before, key), letter, 0, state));
     }
@@ -131,21 +128,80 @@ void AddExtras(const ModelExtras& extras, ExtraSymbols* symbols, fst::StdVectorF
   }
 }
 
-// One literal, from state 0 to state 1.
-fst::StdVectorFst BuildLiterals(const fst::SymbolTable& word_symbols) {
+// How likely letters follow each other in words: each depends on the two before it.
+class LetterModel {
+ public:
+  explicit LetterModel(const std::vector<WordCount>& words) {
+    for (const WordCount& word : words) {  // rare ones count as much: unknown words are like them
+      std::string history = kStartOfWord;
+      for (const int32_t key : KeysOfWord(word.word)) Count(key, &history);
+      Count(kSilence, &history);
+    }
+  }
+
+  // `key` is `kSilence` for the end of the word.
+  double Cost(std::string_view history, int32_t key) const {
+    double likelihood = 1.0 / (kEndOfLetters - kSilence);
+    for (int length = 0; length <= kHistory; ++length) {
+      const auto seen = followers_.find(std::string(history.substr(kHistory - length)));
+      if (seen == followers_.end()) break;
+      const std::map<int32_t, int>& counts = seen->second;
+      int total = 0;
+      for (const auto& [next, count] : counts) total += count;
+      const auto found = counts.find(key);
+      const int count = found == counts.end() ? 0 : found->second;
+      likelihood = (count + counts.size() * likelihood) / (total + counts.size());
+    }
+    return -std::log(likelihood);
+  }
+
+  static std::string Next(std::string_view history, int32_t key) {
+    return std::string(history.substr(1)) + static_cast<char>(key);
+  }
+
+  static constexpr char kStartOfWord[] = "<<";
+
+ private:
+  static constexpr int kHistory = 2;
+
+  void Count(int32_t key, std::string* history) {
+    for (int length = 0; length <= kHistory; ++length) {
+      ++followers_[history->substr(kHistory - length)][key];
+    }
+    *history = Next(*history, key);
+  }
+
+  std::map<std::string, std::map<int32_t, int>> followers_;
+};
+
+// One literal, from state 0 to state 1. What looks like a word is the likelier one.
+fst::StdVectorFst BuildLiterals(const std::vector<WordCount>& words,
+                                const fst::SymbolTable& word_symbols) {
+  const LetterModel letters(words);
   fst::StdVectorFst literals;
-  for (int i = 0; i < 3; ++i) literals.AddState();
+  literals.AddStates(3);
   literals.SetStart(0);
   literals.SetFinal(1, Arc::Weight::One());
   const auto add_arc = [&](int from, const std::string& symbol, float cost, int to) {
     const int32_t label = word_symbols.Find(symbol);
     literals.AddArc(from, Arc(label, label, cost, to));
   };
-  add_arc(0, kLiteralBegin, kLiteralCost, 2);
-  for (int32_t key = kSilence + 1; key < kNumKeySymbols; ++key) {
-    add_arc(2, WithLetter(kLiteralPrefix, key), kLiteralKeyCost, 2);
+  add_arc(0, kLiteralBegin, 0, 2);
+  std::map<std::string, int> states = {{LetterModel::kStartOfWord, 2}};
+  std::vector<std::string> histories = {LetterModel::kStartOfWord};  // of the states from 2 on
+  for (int state = 2; state < literals.NumStates(); ++state) {
+    const std::string history = histories[state - 2];
+    for (int32_t key = kSilence + 1; key < kEndOfLetters; ++key) {
+      const std::string next = LetterModel::Next(history, key);
+      const auto [entry, added] = states.try_emplace(next, literals.NumStates());
+      if (added) {
+        literals.AddState();
+        histories.push_back(next);
+      }
+      add_arc(state, WithLetter(kLiteralPrefix, key), letters.Cost(history, key), entry->second);
+    }
+    if (state > 2) add_arc(state, kLiteralEnd, letters.Cost(history, kSilence), 1);
   }
-  add_arc(2, kLiteralEnd, 0, 1);
   fst::ArcSort(&literals, fst::ILabelCompare<Arc>());
   return literals;
 }
@@ -155,6 +211,8 @@ fst::SymbolTable KeySymbols() {
   symbols.AddSymbol("<eps>", 0);
   symbols.AddSymbol("sil", kSilence);
   for (char c = 'a'; c <= 'z'; ++c) symbols.AddSymbol(std::string(1, c), kSilence + 1 + c - 'a');
+  symbols.AddSymbol("'", kApostrophe);
+  symbols.AddSymbol("-", kHyphen);
   return symbols;
 }
 
@@ -227,10 +285,13 @@ int32_t KeyboardModel::Label(std::string_view word) const {
 
 std::string KeyboardModel::Word(int32_t label) const { return word_symbols.Find(label); }
 
-std::vector<int32_t> KeysOfWord(std::string_view word) {
+std::vector<int32_t> KeysOfWord(std::string_view word, bool with_marks) {
   std::vector<int32_t> keys;
   for (char c : word) {
-    if (c == '\'' || c == '-') continue;
+    if (c == '\'' || c == '-') {
+      if (with_marks) keys.push_back(c == '-' ? kHyphen : kApostrophe);
+      continue;
+    }
     if (c >= 'A' && c <= 'Z') c += 'a' - 'A';
     if (c < 'a' || c > 'z') return {};
     keys.push_back(kSilence + 1 + c - 'a');
@@ -259,11 +320,10 @@ std::vector<int32_t> KeyPairLabels(const std::vector<std::string>& words) {
 fst::StdVectorFst BuildLexicon(const std::vector<std::string>& words) {
   fst::StdVectorFst lexicon = EmptyLexicon();
   absl::flat_hash_map<std::pair<int, int32_t>, int> children;
-  for (size_t i = 0; i < words.size(); ++i) {
-    const int32_t word = i + 1;
+  const auto add = [&](const std::vector<int32_t>& keys, int32_t word) {
     int state = kRoot;
     int32_t previous = 0;
-    for (int32_t key : KeysOfWord(words[i])) {
+    for (const int32_t key : keys) {
       const auto [child, added] = children.try_emplace({state, key}, lexicon.NumStates());
       if (added) {
         lexicon.AddState();
@@ -279,6 +339,13 @@ fst::StdVectorFst BuildLexicon(const std::vector<std::string>& words) {
     }
     CHECK(state != kRoot) << "a word without keys";
     EndWord(state, previous, word, &lexicon);
+  };
+  for (size_t i = 0; i < words.size(); ++i) {
+    const std::vector<int32_t> keys = KeysOfWord(words[i]);
+    add(keys, i + 1);
+    // Some type the apostrophe, some leave it to the keyboard.
+    const std::vector<int32_t> all_keys = KeysOfWord(words[i], /*with_marks=*/true);
+    if (all_keys != keys) add(all_keys, i + 1);
   }
   return lexicon;
 }
@@ -367,7 +434,8 @@ KeyboardModel BuildKeyboardModel(const std::vector<WordCount>& words,
   labels.resize(typable.size());
   model.lm = std::make_shared<const fst::StdConstFst>(BuildBigramModel(typable, pairs, labels));
   if (extras.literals) {
-    model.literals = std::make_shared<const fst::StdConstFst>(BuildLiterals(model.word_symbols));
+    model.literals =
+        std::make_shared<const fst::StdConstFst>(BuildLiterals(typable, model.word_symbols));
   }
   return model;
 }

@@ -37,7 +37,7 @@ struct PairCount {
 // A small English keyboard model in memory: a lexicon from key pairs to words, made for lookahead,
 // and a back-off bigram language model over the lexicon's word labels.
 struct KeyboardModel {
-  fst::SymbolTable key_symbols;   // "<eps>", "sil", "a" to "z"
+  fst::SymbolTable key_symbols;   // "<eps>", "sil", "a" to "z", "'", "-"
   fst::SymbolTable word_symbols;  // "<epsilon>", the words, "</S>", "<UNK>", "<S>"
   std::shared_ptr<const speech::CompactOLabelLookAheadFst> lexicon;
   std::shared_ptr<const fst::StdConstFst> lm;        // state 0: no history, state 1: "<S>"
@@ -49,12 +49,13 @@ struct KeyboardModel {
 
 // What a model can hold beside its words.
 struct ModelExtras {
-  bool literals = false;    // text that is kept as typed
+  bool literals = false;    // text that is kept as typed, sooner if it looks like a word
   bool user_words = false;  // the characters that words added at run time are spelled with
 };
 
 // Words with characters that no key types, and pairs with unknown words, are left out; so are words
-// and pairs without a positive count. Capitals are typed as small letters, "'" and "-" are skipped.
+// and pairs without a positive count. Capitals are typed as small letters, "'" and "-" with or
+// without their keys.
 KeyboardModel BuildKeyboardModel(const std::vector<WordCount>& words,
                                  const std::vector<PairCount>& pairs,
                                  const ModelExtras& extras = {});
@@ -78,8 +79,8 @@ keyboard::decoder::fst::FstModelParams SmallModelParams();
 
 // Those of models with the vocabulary of a language. The beam is one that keeps typing quick. The
 // kinds of slips cost about the same: with so many words, the dearest kind would else always be
-// taken for another word with a slip of the cheapest.
-keyboard::decoder::fst::FstModelParams LargeModelParams();
+// taken for another word with a slip of the cheapest. `extras` are those of the model.
+keyboard::decoder::fst::FstModelParams LargeModelParams(const ModelExtras& extras = {});
 
 // Writes a model directory as the engine loads it, and makes the directory if need be. What an
 // earlier model left there goes. False after an ERROR line.
@@ -104,14 +105,18 @@ void GenerateCounts(int num_words, int num_pairs, std::vector<WordCount>* words,
 
 // Key labels: 0 for none, `kSilence` for the pause after a word, then one for each letter.
 inline constexpr int32_t kSilence = 10;
-inline constexpr int32_t kNumKeySymbols = 37;
+inline constexpr int32_t kEndOfLetters = 37;
+// "'" and "-", which are on no layout of ours but can be typed.
+inline constexpr int32_t kApostrophe = 37;
+inline constexpr int32_t kHyphen = 38;
+inline constexpr int32_t kNumKeySymbols = 39;
 // Special input labels: a gesture stays on its key for the second of two equal letters; a word ends
 // without a key.
 inline constexpr int32_t kSameKeyAgain = 1;
 inline constexpr int32_t kWordEnd = 2;
 
 // The keys that type a word; empty when it cannot be typed.
-std::vector<int32_t> KeysOfWord(std::string_view word);
+std::vector<int32_t> KeysOfWord(std::string_view word, bool with_marks = false);
 // The lexicon's input label for `key` after `previous` (0: none).
 int32_t KeyPairLabel(int32_t previous, int32_t key);
 // The input labels of words, each with a space behind it.

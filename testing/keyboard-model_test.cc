@@ -88,6 +88,27 @@ TEST(KeyboardModelTest, KeepsTextAsTypedAndSpellsUserWords) {
   }
 }
 
+TEST(KeyboardModelTest, KeepsTextThatLooksLikeAWordAtLessCost) {
+  const KeyboardModel model =
+      BuildKeyboardModel(SmallWordCounts(), SmallPairCounts(), {/*literals=*/true});
+  const auto cost = [&model](std::string_view text) {
+    std::vector<std::string> symbols = {"\x86"};
+    for (const char c : text) symbols.push_back(std::string("\x9a") + c);
+    symbols.push_back("\x87");
+    float sum = 0;
+    int state = model.literals->Start();
+    for (const std::string& symbol : symbols) {
+      fst::SortedMatcher<fst::StdConstFst> matcher(*model.literals, fst::MATCH_INPUT);
+      matcher.SetState(state);
+      EXPECT_TRUE(matcher.Find(model.Label(symbol))) << text;
+      sum += matcher.Value().weight.Value();
+      state = matcher.Value().nextstate;
+    }
+    return sum;
+  };
+  EXPECT_LT(cost("helld"), cost("hlqze") - 5);
+}
+
 TEST(KeyboardModelTest, BuildsFiftyThousandWordsWithinSeconds) {
   std::vector<WordCount> words;
   std::vector<PairCount> pairs;

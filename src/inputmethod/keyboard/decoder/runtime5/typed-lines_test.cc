@@ -184,7 +184,7 @@ TEST_F(TypedLinesTest, TransliteratesEachWordOnce) {
 // Words that came without touches stand between those that the decoder reads together.
 TEST_F(TypedLinesTest, CorrectionsKeepWordsWithoutTouches) {
   client_->OpenField();
-  client_->Type("tha");
+  client_->Type("thst");
   client_->BeginDictation();
   client_->Dictate("they", "fridge");
   client_->Type("singer ");

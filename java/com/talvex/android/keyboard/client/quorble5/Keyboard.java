@@ -363,7 +363,7 @@ final class Keyboard {
   private static KeyboardLanguageParams languageParams(String code) {
     return KeyboardLanguageParams.newBuilder()
         .setLanguageCode(code)
-        .setSeparatorCharacters(" .,!?")
+        .setSeparatorCharacters(" .,!?:;\"()[]/")
         .setSentenceEndCharacters(".!?")
         .setWordInternalCharacters("'-")
         .setPunctuationSuggestions(".,?!")
