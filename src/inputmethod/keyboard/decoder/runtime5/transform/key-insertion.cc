@@ -148,9 +148,13 @@ class KeyInsertion {
         (span->segment_id() != 0 || IsTypedSource(span->source()))) {
       return;
     }
+    // A word may end with a full stop, as "e.g." does; it is committed with what follows.
+    const bool follows_word =
+        !follows_separator ||
+        (!span->is_separator() && !language_.IsSeparator(TextSpanCodepoints(*span)[0]));
     StartSpan(index + 1);
     // What is decoded from now on is the new word alone.
-    if (follows_separator) context_->set_start_of_composing_span_index(index + 1);
+    if (!follows_word) context_->set_start_of_composing_span_index(index + 1);
     if (key_.is_separator) context_->mutable_spans(index + 1)->set_is_separator(true);
   }
 
