@@ -20,6 +20,7 @@ struct FstSearchOptions;
 struct Trace {
   int32_t frame = 0;         // where the step ends
   bool marked = false;       // seen by the running collection
+  bool has_news = false;     // of other histories than the best: steps from here are due again
   float cost = kImpossible;  // of the best history found so far
   float graph_cost = 0;      // the part of it that arc weights make up
   Trace* prev = nullptr;     // null for the trace that starts the search

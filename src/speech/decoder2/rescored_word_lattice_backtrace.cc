@@ -47,13 +47,20 @@ Trace* RescoredWordLatticeBacktrace::Extend(Trace* prev, Trace* existing, int32_
   const LatticeCosts step_costs = {cost - prev->cost, arc_weight};
   const Step step = {ilabel, olabel, from->since_predecessor + step_costs};
 
+  const bool has_label = olabel != 0 || (ilabel != 0 && params_.use_input_labels());
   if (trace != nullptr) {
+    if (trace->predecessor == source && !has_label && !(cost < trace->cost)) {
+      trace->has_news = trace->version != source->version;  // it shares them
+      trace->version = source->version;
+      return trace;
+    }
     GiveOwnHistories(trace);
   } else {
     trace = traces_.New(frame);
-    if (olabel == 0 && (ilabel == 0 || !params_.use_input_labels())) {
+    if (!has_label) {
       trace->predecessor = source;
       trace->since_predecessor = step.costs;
+      trace->version = source->version;
       trace->cost = cost;
       trace->graph_cost = prev->graph_cost + arc_weight;
       trace->prev = prev;
@@ -110,6 +117,8 @@ void RescoredWordLatticeBacktrace::TakeStep(const History& from, const Step& ste
   construction_->AddArc(step.ilabel, step.olabel, costs - from.state->costs, next.state,
                         from.state);
   *place = next;
+  ++trace->version;
+  trace->has_news = true;
 }
 
 int32_t RescoredWordLatticeBacktrace::Rescore(const History& from, const Step& step,

@@ -36,6 +36,7 @@ class RescoredWordLatticeBacktrace final : public Backtrace {
     Histories histories;
     RescoredTrace* predecessor = nullptr;
     LatticeCosts since_predecessor;
+    int32_t version = 0;  // of the histories, its own or those of the predecessor when last seen
 
     ProspectiveSet* prospective = nullptr;  // for ProspectiveBacktrace
   };

@@ -167,9 +167,13 @@ void BasicSearchSpace::PassToken(Trace* trace, float cost, const fst::StdArc& ar
   Trace* const new_trace = inputs_.backtrace->Extend(
       trace, state.token.trace, arc.ilabel, arc.olabel, arc.weight.Value(), cost + offset_, frame_);
   const float new_cost = new_trace->cost - offset_;
-  if (!(new_cost < state.token.cost)) return;
-  state.token = {new_trace, new_cost};
-  best_ = std::min(best_, new_cost);
+  const bool is_better = new_cost < state.token.cost;
+  if (!is_better && !(new_trace == state.token.trace && new_trace->has_news)) return;
+  new_trace->has_news = false;
+  if (is_better) {
+    state.token = {new_trace, new_cost};
+    best_ = std::min(best_, new_cost);
+  }
   if (state.has_special_arcs) PushForEpsilons(state);
 }
 
