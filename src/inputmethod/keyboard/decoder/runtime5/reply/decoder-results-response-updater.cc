@@ -445,7 +445,9 @@ void DecoderResultsResponseUpdater::ConsiderForCorrection(const DecodedCandidate
   const bool transliterates = params_->keyboard_mode() == Params::KEYBOARD_MODE_3;
   if (correction_decided_ || !params_->auto_correction() ||
       span_->source() == TextSpan::USER_EDIT || span_->touch_data().touch_points().empty() ||
-      (transliterates && !IsComposingPartialSelection(*context_))) {
+      (transliterates && !IsComposingPartialSelection(*context_)) ||
+      // What stands for the beginning alone would leave the rest behind.
+      (!transliterates && result.partial_selection_length() > 0)) {
     return;
   }
   if (text == input_->typed_text) {

@@ -272,6 +272,11 @@ bool StreamingDecoder::ApplyPartialCandidate(InputContext* context, int span_ind
   ApplyCandidateToSpan(group, candidate_index, source, context->mutable_spans(span_index));
   context->set_start_of_composing_span_index(span_index + 1);
   context->set_end_of_composing_span_index(span_index + 2);
+  const int end = TextSpanCharLength(context->spans(span_index + 1));
+  context->set_start_of_selection_span_index(span_index + 1);
+  context->set_end_of_selection_span_index(span_index + 1);
+  context->set_start_of_selection_character_index(end);
+  context->set_end_of_selection_character_index(end);
   return true;
 }
 

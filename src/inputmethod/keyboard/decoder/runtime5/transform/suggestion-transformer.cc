@@ -87,7 +87,8 @@ void SuggestionTransformer::ApplyCandidate(int span_index, int candidate_index,
   const TextSpan::Source source =
       cursor_span.text().empty() ? TextSpan::PREDICTION : TextSpan::SUGGESTION;
 
-  if (!before.text().empty() && before.segment_id() == 0) {
+  const bool is_partial = candidate.partial_selection_length() > 0;
+  if (!before.text().empty() && (before.segment_id() == 0 || is_partial)) {
     decoder_->ApplySpanResults(context, span_index, candidate_index, source, /*all_spans=*/true);
     const int last = LastComposingSpanIndex(*context);
     if (segmentation_ != nullptr && context->spans(last).text() == candidate.text()) {
