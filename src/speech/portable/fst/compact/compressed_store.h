@@ -224,6 +224,10 @@ Element CompressedStore<Element>::Compacts(size_t i) const {
     Decode(arcs_.Get(3 * k + 1), &element.ilabel);
     Decode(arcs_.Get(3 * k + 2), &element.olabel);
   }
+  // An arc of a damaged file leads to a state without arcs.
+  if (!IsNone(element.ilabel) && element.nextstate > static_cast<uint32_t>(num_states_)) {
+    element.nextstate = num_states_;
+  }
   return element;
 }
 
