@@ -13,33 +13,34 @@ namespace keyboard {
 namespace internal {
 
 using LmFst = fst::Fst<fst::StdArc>;
-using LmMatcher = fst::MatcherBase<fst::StdArc>;
 
 // The word labels that each lexicon state reaches, whatever form they are stored in.
 class ReachableDataInterface {
  public:
   virtual ~ReachableDataInterface() = default;
   virtual int32_t NumReachable(int32_t lexicon_state) const = 0;
-  virtual bool AddReachable(const LmFst& lm, int32_t lexicon_state, int32_t lm_state,
-                            const NbestRecord& costs, LmMatcher* matcher, NbestWords* nbest,
+  // `sorted`: the arcs of the language model are, by label.
+  virtual bool AddReachable(const LmFst& lm, bool sorted, int32_t lexicon_state, int32_t lm_state,
+                            const NbestRecord& costs, NbestWords* nbest,
                             bool want_next_state) const = 0;
 };
 
 namespace {
 
-bool Offer(const fst::StdArc& arc, NbestRecord costs, int32_t next_state, NbestWords* nbest) {
-  costs.cost += arc.weight.Value();
-  costs.graph_cost += arc.weight.Value();
-  costs.next_state = next_state;
-  return nbest->Insert(arc.olabel, costs);
-}
-
-// Looking labels up costs a binary search for each, going through the arcs one test for each.
-bool ScansArcs(int64_t num_arcs, int64_t num_labels) {
-  if (num_arcs == 1) return true;
-  int log2 = 0;
-  for (int64_t n = num_arcs; n > 1; n /= 2) ++log2;
-  return num_labels >= 32 * num_arcs / log2;
+// Moves to the first arc with this label or a higher one.
+void SeekLabel(int32_t label, size_t num_arcs, fst::ArcIterator<LmFst>* arcs) {
+  size_t first = 0;
+  while (num_arcs > 0) {
+    const size_t half = num_arcs / 2;
+    arcs->Seek(first + half);
+    if (arcs->Value().ilabel < label) {
+      first += half + 1;
+      num_arcs -= half + 1;
+    } else {
+      num_arcs = half;
+    }
+  }
+  arcs->Seek(first);
 }
 
 template <typename Data>
@@ -51,36 +52,36 @@ class ReachableData : public ReachableDataInterface {
     return data_->GetIntervalSet(lexicon_state).Count();
   }
 
-  bool AddReachable(const LmFst& lm, int32_t lexicon_state, int32_t lm_state,
-                    const NbestRecord& costs, LmMatcher* matcher, NbestWords* nbest,
+  bool AddReachable(const LmFst& lm, bool sorted, int32_t lexicon_state, int32_t lm_state,
+                    const NbestRecord& costs, NbestWords* nbest,
                     bool want_next_state) const override {
-    const size_t num_arcs = lm.NumArcs(lm_state);
-    if (num_arcs == 0) return false;
     const auto& labels = data_->GetIntervalSet(lexicon_state);
-    const auto* const intervals = labels.Intervals();
-    int64_t num_labels = 0;  // not labels.Count(): a damaged file may say less than there are
-    for (int32_t i = 0; i < labels.Size(); ++i) {
-      num_labels += int64_t{intervals[i].end} - intervals[i].begin;
-    }
+    const size_t num_arcs = lm.NumArcs(lm_state);
+    const uint8_t flags = fst::kArcILabelValue | fst::kArcOLabelValue | fst::kArcWeightValue |
+                          (want_next_state ? fst::kArcNextStateValue : 0);
     bool taken = false;
-    if (matcher == nullptr || ScansArcs(num_arcs, num_labels)) {
-      fst::ArcIterator<LmFst> arcs(lm, lm_state);
-      const uint8_t flags = fst::kArcILabelValue | fst::kArcOLabelValue | fst::kArcWeightValue |
-                            (want_next_state ? fst::kArcNextStateValue : 0);
+    const auto offer = [&](const fst::StdArc& arc) {
+      if (arc.ilabel == 0 || arc.olabel == 0 || arc.weight == fst::StdArc::Weight::Zero()) return;
+      NbestRecord word = costs;
+      word.cost += arc.weight.Value();
+      word.graph_cost += arc.weight.Value();
+      if (want_next_state) word.next_state = arc.nextstate;
+      taken |= nbest->Insert(arc.olabel, word);
+    };
+    fst::ArcIterator<LmFst> arcs(lm, lm_state);
+    if (!sorted || num_arcs <= static_cast<size_t>(labels.Size())) {
       arcs.SetFlags(flags, fst::kArcValueFlags);
       for (; !arcs.Done(); arcs.Next()) {
-        const fst::StdArc& arc = arcs.Value();
-        if (arc.ilabel == 0 || arc.olabel == 0 || !labels.Member(arc.ilabel)) continue;
-        taken |= Offer(arc, costs, want_next_state ? arc.nextstate : costs.next_state, nbest);
+        if (labels.Member(arcs.Value().ilabel)) offer(arcs.Value());
       }
       return taken;
     }
-    matcher->SetState(lm_state);
     for (int32_t i = 0; i < labels.Size(); ++i) {
-      for (int32_t label = intervals[i].begin; label < intervals[i].end; ++label) {
-        if (!matcher->Find(label) || matcher->Value().olabel == 0) continue;
-        taken |= Offer(matcher->Value(), costs, matcher->Value().nextstate, nbest);
-      }
+      const auto& interval = labels.Intervals()[i];
+      arcs.SetFlags(fst::kArcILabelValue, fst::kArcValueFlags);
+      SeekLabel(interval.begin, num_arcs, &arcs);
+      arcs.SetFlags(flags, fst::kArcValueFlags);
+      for (; !arcs.Done() && arcs.Value().ilabel < interval.end; arcs.Next()) offer(arcs.Value());
     }
     return taken;
   }
@@ -113,15 +114,10 @@ std::unique_ptr<internal::ReachableDataInterface> MakeData(const fst::Fst<fst::S
 
 ReachableWords::ReachableWords(const fst::Fst<fst::StdArc>& lexicon,
                                const fst::Fst<fst::StdArc>& lm)
-    : lm_(lm.Copy()), matcher_(lm_->InitMatcher(fst::MATCH_INPUT)), data_(MakeData(lexicon)) {
-  if (matcher_ == nullptr) {
-    matcher_ =
-        std::make_unique<fst::SortedMatcher<fst::Fst<fst::StdArc>>>(lm_.get(), fst::MATCH_INPUT);
-  }
-  if (matcher_->Type(true) != fst::MATCH_INPUT) {
-    LOG(ERROR) << "cannot match on input labels of LM FST";
-    matcher_.reset();
-  }
+    : lm_(lm.Copy()),
+      lm_is_sorted_(lm_->Properties(fst::kILabelSorted, true) != 0),
+      data_(MakeData(lexicon)) {
+  if (!lm_is_sorted_) LOG(ERROR) << "cannot match on input labels of LM FST";
   num_reachable_ = NumReachable(lexicon.Start());
   lm_num_states_ = fst::CountStates(*lm_);
 }
@@ -152,7 +148,7 @@ int32_t ReachableWords::NumReachable(int32_t lexicon_state) const {
 bool ReachableWords::AddReachable(int32_t lexicon_state, int32_t lm_state, const NbestRecord& costs,
                                   NbestWords* nbest, bool want_next_state) {
   if (data_ == nullptr || lm_state >= lm_num_states_) return false;
-  return data_->AddReachable(*lm_, lexicon_state, lm_state, costs, matcher_.get(), nbest,
+  return data_->AddReachable(*lm_, lm_is_sorted_, lexicon_state, lm_state, costs, nbest,
                              want_next_state);
 }
 

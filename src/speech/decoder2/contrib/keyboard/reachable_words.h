@@ -1,7 +1,7 @@
 #ifndef SPEECH_DECODER2_CONTRIB_KEYBOARD_REACHABLE_WORDS_H_
 #define SPEECH_DECODER2_CONTRIB_KEYBOARD_REACHABLE_WORDS_H_
 
-#include <fst/matcher.h>
+#include <fst/fst.h>
 
 #include <cstdint>
 #include <memory>
@@ -19,7 +19,7 @@ class ReachableDataInterface;
 }  // namespace internal
 
 // Tells which words a state of the lexicon can still become and what the language model thinks of
-// them. It moves a matcher: one object serves one thread.
+// them.
 class ReachableWords {
  public:
   // What is missing in either model is logged and makes the object invalid.
@@ -43,9 +43,9 @@ class ReachableWords {
   int32_t NumReachable(int32_t lexicon_state) const;
 
   const std::unique_ptr<const fst::Fst<fst::StdArc>> lm_;
-  std::unique_ptr<fst::MatcherBase<fst::StdArc>> matcher_;  // null: the model cannot be matched
-  std::unique_ptr<internal::ReachableDataInterface> data_;  // null: the lexicon has none
-  int32_t num_reachable_ = 0;                               // from the start of the lexicon
+  const bool lm_is_sorted_;
+  const std::unique_ptr<internal::ReachableDataInterface> data_;  // null: the lexicon has none
+  int32_t num_reachable_ = 0;                                     // from the start of the lexicon
   int32_t lm_num_states_ = 0;
 };
 
