@@ -29,9 +29,10 @@ struct CodepointMapping {
 // The row that holds the code point, or null.
 template <typename Row, size_t kSize>
 const Row* FindCodepoint(const Row (&table)[kSize], int32_t c) {
+  if (c < table[0].first) return nullptr;  // ASCII, for most tables
   const Row* row = std::upper_bound(table, table + kSize, c,
                                     [](int32_t key, const Row& r) { return key < r.first; });
-  return row != table && (--row)->Holds(c) ? row : nullptr;
+  return (--row)->Holds(c) ? row : nullptr;
 }
 
 template <size_t kSize>

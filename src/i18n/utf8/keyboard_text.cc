@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "absl/strings/ascii.h"
 #include "absl/strings/match.h"
 #include "absl/strings/str_replace.h"
 #include "absl/strings/str_split.h"
@@ -33,8 +34,10 @@ bool IsChineseOrJapanese(int32_t c) {
   return IsChineseLetter(c) || JapaneseLetterProperty().Holds(c);
 }
 
+// For what no ASCII character is: most texts need no decoding then.
 template <typename Predicate>
-bool AnyCodepoint(std::string_view text, Predicate predicate) {
+bool AnyBeyondAscii(std::string_view text, Predicate predicate) {
+  if (std::all_of(text.begin(), text.end(), absl::ascii_isascii)) return false;
   const UnicodeText unicode = UTF8ToUnicodeText(text);
   return std::any_of(unicode.begin(), unicode.end(), predicate);
 }
@@ -104,10 +107,10 @@ bool IsHebrewPoint(int32_t c) {
   return (c >= 0x5B0 && c <= 0x5B9) || c == 0x5BB || c == 0x5BC || c == 0x5C1 || c == 0x5C2;
 }
 
-bool ContainsChineseLetter(std::string_view text) { return AnyCodepoint(text, IsChineseLetter); }
+bool ContainsChineseLetter(std::string_view text) { return AnyBeyondAscii(text, IsChineseLetter); }
 
 bool ContainsChineseOrJapanese(std::string_view text) {
-  return AnyCodepoint(text, IsChineseOrJapanese);
+  return AnyBeyondAscii(text, IsChineseOrJapanese);
 }
 
 bool StartsWithChineseOrJapanese(std::string_view text) {
@@ -117,6 +120,8 @@ bool StartsWithChineseOrJapanese(std::string_view text) {
 }
 
 bool HasCharOtherThanLowerSpaceCjk(std::string_view text) {
+  const auto is_plain = [](char c) { return absl::ascii_islower(c) || c == ' '; };
+  if (std::all_of(text.begin(), text.end(), is_plain)) return false;  // most texts
   const std::vector<int32_t> codepoints = CodepointsFromUtf8(text);
   return std::any_of(codepoints.begin(), codepoints.end(), [](int32_t c) {
     return !IsLowerCodepoint(c) && !IsWhitespaceCodepoint(c) && !IsCjkCodepoint(c);
