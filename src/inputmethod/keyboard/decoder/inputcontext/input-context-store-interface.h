@@ -1,6 +1,7 @@
 #ifndef INPUTMETHOD_KEYBOARD_DECODER_INPUTCONTEXT_INPUT_CONTEXT_STORE_INTERFACE_H_
 #define INPUTMETHOD_KEYBOARD_DECODER_INPUTCONTEXT_INPUT_CONTEXT_STORE_INTERFACE_H_
 
+#include <memory>
 #include <string>
 
 #include "inputmethod/keyboard/decoder/proto/keyboard-decoder.pb.h"
@@ -27,21 +28,21 @@ class InputContextStoreInterface {
  public:
   virtual ~InputContextStoreInterface() = default;
 
-  // The text to work on; false for a stale request.
-  virtual bool GetInputContextForOperation(DecoderOperation operation,
-                                           const DecoderRequestMetadata& request_metadata,
-                                           InputContext* context) = 0;
+  // The text to work on; null for a stale request.
+  virtual std::shared_ptr<const InputContext> GetInputContextForOperation(
+      DecoderOperation operation, const DecoderRequestMetadata& request_metadata) = 0;
 
   struct UpdateOptions {
     bool send_suggestions = false;
     SuggestionDiffFilterInterface* filter = nullptr;
   };
-  // Stores the text after an operation. Move the contexts in: they may be large.
-  virtual void UpdateInputContext(DecoderOperation operation, InputContext before,
-                                  InputContext after,
+  // Stores the text after an operation. Move it in: it may be large.
+  virtual void UpdateInputContext(DecoderOperation operation,
+                                  std::shared_ptr<const InputContext> before, InputContext after,
                                   const DecoderRequestMetadata& request_metadata,
                                   const UpdateOptions& options, ClientDiff* diff) = 0;
-  virtual void UpdateForRecapitalization(InputContext before, InputContext after,
+  virtual void UpdateForRecapitalization(std::shared_ptr<const InputContext> before,
+                                         InputContext after,
                                          const DecoderRequestMetadata& request_metadata,
                                          RecapitalizeSelectionResponse* response) = 0;
   // Starts afresh with a text; returns the sequence number to tell the client.

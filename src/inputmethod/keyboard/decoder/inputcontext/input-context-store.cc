@@ -51,23 +51,24 @@ std::string DecoderOperationName(int operation) {
 }
 
 InputContextStore::InputContextStore(const LanguageUtilsInterface* language_utils)
-    : language_utils_(language_utils) {}
+    : language_utils_(language_utils),
+      current_(std::make_shared<InputContext>()),
+      before_last_change_(current_) {}
 
-bool InputContextStore::GetInputContextForOperation(DecoderOperation operation,
-                                                    const DecoderRequestMetadata& request_metadata,
-                                                    InputContext* context) {
+std::shared_ptr<const InputContext> InputContextStore::GetInputContextForOperation(
+    DecoderOperation operation, const DecoderRequestMetadata& request_metadata) {
   MutexLock lock(&mutex_);
   if (IsStale(request_metadata)) {
     LOG(INFO) << "Ignoring stale client request for " << DecoderOperationName(operation);
-    return false;
+    return nullptr;
   }
-  current_.set_shift_mode(request_metadata.shift_mode());
-  before_last_change_.set_shift_mode(request_metadata.shift_mode());
+  const ShiftMode shift_mode = request_metadata.shift_mode();
+  if (!current_->has_shift_mode() || current_->shift_mode() != shift_mode) {
+    current_ = std::make_shared<InputContext>(*current_);
+    current_->set_shift_mode(shift_mode);
+  }
   const int seen = request_metadata.input_context_sequence_number();
-  if (change_count_ <= seen) {
-    *context = current_;
-    return true;
-  }
+  if (change_count_ <= seen) return current_;
   if (!OnlySuggests(last_operation_)) {
     LOG(INFO) << StringPrintf(
         "Using roll back input context for operation: [%s] rolled back operation: [%s] reason: "
@@ -75,14 +76,16 @@ bool InputContextStore::GetInputContextForOperation(DecoderOperation operation,
         DecoderOperationName(operation).c_str(), DecoderOperationName(last_operation_).c_str(),
         seen, change_count_);
   }
+  auto earlier = std::make_shared<InputContext>(*before_last_change_);
+  earlier->set_shift_mode(shift_mode);
   // The strip may show candidates of either text.
-  before_last_change_.set_last_candidate_id(
-      std::max(before_last_change_.last_candidate_id(), current_.last_candidate_id()));
-  *context = before_last_change_;
-  return true;
+  earlier->set_last_candidate_id(
+      std::max(earlier->last_candidate_id(), current_->last_candidate_id()));
+  return earlier;
 }
 
-void InputContextStore::UpdateInputContext(DecoderOperation operation, InputContext before,
+void InputContextStore::UpdateInputContext(DecoderOperation operation,
+                                           std::shared_ptr<const InputContext> before,
                                            InputContext after,
                                            const DecoderRequestMetadata& request_metadata,
                                            const UpdateOptions& options, ClientDiff* diff) {
@@ -93,14 +96,15 @@ void InputContextStore::UpdateInputContext(DecoderOperation operation, InputCont
     return;
   }
   Accept(operation, std::move(before), std::move(after), request_metadata);
-  *diff = BuildClientDiff(before_last_change_, current_, operation);
+  *diff = BuildClientDiff(*before_last_change_, *current_, operation);
   if (!options.send_suggestions) diff->clear_suggestion_diff();
   diff->set_sequence_number(change_count_);
   PruneIfNeeded();
-  if (options.filter != nullptr) options.filter->Filter(current_, diff);
+  if (options.filter != nullptr) options.filter->Filter(*current_, diff);
 }
 
-void InputContextStore::UpdateForRecapitalization(InputContext before, InputContext after,
+void InputContextStore::UpdateForRecapitalization(std::shared_ptr<const InputContext> before,
+                                                  InputContext after,
                                                   const DecoderRequestMetadata& request_metadata,
                                                   RecapitalizeSelectionResponse* response) {
   MutexLock lock(&mutex_);
@@ -110,8 +114,8 @@ void InputContextStore::UpdateForRecapitalization(InputContext before, InputCont
     return;
   }
   Accept(RecapitalizeSelection, std::move(before), std::move(after), request_metadata);
-  response->set_old_selected_text(GetSelectedText(before_last_change_));
-  response->set_new_selected_text(GetSelectedText(current_));
+  response->set_old_selected_text(GetSelectedText(*before_last_change_));
+  response->set_new_selected_text(GetSelectedText(*current_));
   response->set_sequence_number(change_count_);
   PruneIfNeeded();
 }
@@ -119,12 +123,12 @@ void InputContextStore::UpdateForRecapitalization(InputContext before, InputCont
 int InputContextStore::ResetInputContext(InputContext context,
                                          const DecoderRequestMetadata& request_metadata) {
   MutexLock lock(&mutex_);
-  RecordHistory(current_);
+  RecordHistory(*current_);
   context.set_last_candidate_id(
-      std::max(context.last_candidate_id(), current_.last_candidate_id()));
+      std::max(context.last_candidate_id(), current_->last_candidate_id()));
   context.set_suggestion_mode(ComputeSuggestionMode(context, *language_utils_));
-  before_last_change_ = context;
-  current_ = std::move(context);
+  current_ = std::make_shared<InputContext>(std::move(context));
+  before_last_change_ = current_;
   last_operation_ = CreateOrResetDecoder;
   last_timestamp_ = request_metadata.input_context_timestamp();
   return ++change_count_;
@@ -144,7 +148,7 @@ GetInputContextResponse InputContextStore::MakeGetInputContextResponse(
     const GetInputContextRequest& request) {
   MutexLock lock(&mutex_);
   GetInputContextResponse response;
-  *response.mutable_input_context() = current_;
+  *response.mutable_input_context() = *current_;
   if (request.take_saved_snapshot() && keep_snapshot_) {
     response.mutable_saved_snapshot()->Swap(&before_last_cut_);
   }
@@ -153,7 +157,7 @@ GetInputContextResponse InputContextStore::MakeGetInputContextResponse(
 
 void InputContextStore::GetDebugInputContext(GetDebugInputContextResponse* response) const {
   ReaderMutexLock lock(&mutex_);
-  *response->add_input_contexts() = MakeMaskedInputContextCopy(current_);
+  *response->add_input_contexts() = MakeMaskedInputContextCopy(*current_);
   for (const InputContext& context : history_) {
     *response->add_input_contexts() = MakeMaskedInputContextCopy(context);
   }
@@ -161,12 +165,12 @@ void InputContextStore::GetDebugInputContext(GetDebugInputContextResponse* respo
 
 SuggestionMode InputContextStore::GetSuggestionMode() const {
   ReaderMutexLock lock(&mutex_);
-  return current_.suggestion_mode();
+  return current_->suggestion_mode();
 }
 
 bool InputContextStore::IsCursorPastSpanStart() const {
   ReaderMutexLock lock(&mutex_);
-  return current_.start_of_selection_character_index() != 0;
+  return current_->start_of_selection_character_index() != 0;
 }
 
 void InputContextStore::SetParams(const KeyboardRuntimeParams& params) {
@@ -181,21 +185,22 @@ bool InputContextStore::IsStale(const DecoderRequestMetadata& request_metadata) 
   return request_metadata.input_context_timestamp() < last_timestamp_;
 }
 
-void InputContextStore::Accept(DecoderOperation operation, InputContext before, InputContext after,
+void InputContextStore::Accept(DecoderOperation operation,
+                               std::shared_ptr<const InputContext> before, InputContext after,
                                const DecoderRequestMetadata& request_metadata) {
   before_last_change_ = std::move(before);
-  current_ = std::move(after);
-  current_.set_suggestion_mode(ComputeSuggestionMode(current_, *language_utils_));
+  current_ = std::make_shared<InputContext>(std::move(after));
+  current_->set_suggestion_mode(ComputeSuggestionMode(*current_, *language_utils_));
   ++change_count_;
   last_operation_ = operation;
   last_timestamp_ = request_metadata.input_context_timestamp();
 }
 
 void InputContextStore::PruneIfNeeded() {
-  if (!NeedsPruning(limits_.trigger_length, limits_.trigger_depth, current_)) return;
-  if (keep_snapshot_) before_last_cut_ = current_;
-  RecordHistory(current_);
-  PruneStoredContext(limits_.kept_length, limits_.kept_depth, &current_);
+  if (!NeedsPruning(limits_.trigger_length, limits_.trigger_depth, *current_)) return;
+  if (keep_snapshot_) before_last_cut_ = *current_;
+  RecordHistory(*current_);
+  PruneStoredContext(limits_.kept_length, limits_.kept_depth, current_.get());
 }
 
 void InputContextStore::RecordHistory(const InputContext& context) {

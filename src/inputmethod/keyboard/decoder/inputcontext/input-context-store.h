@@ -3,6 +3,7 @@
 
 #include <cstdint>
 #include <deque>
+#include <memory>
 
 #include "base/mutex.h"
 #include "inputmethod/keyboard/decoder/inputcontext/input-context-store-interface.h"
@@ -19,13 +20,12 @@ class InputContextStore : public InputContextStoreInterface {
   // `language_utils` must outlive the store.
   explicit InputContextStore(const LanguageUtilsInterface* language_utils);
 
-  bool GetInputContextForOperation(DecoderOperation operation,
-                                   const DecoderRequestMetadata& request_metadata,
-                                   InputContext* context) override;
-  void UpdateInputContext(DecoderOperation operation, InputContext before, InputContext after,
-                          const DecoderRequestMetadata& request_metadata,
+  std::shared_ptr<const InputContext> GetInputContextForOperation(
+      DecoderOperation operation, const DecoderRequestMetadata& request_metadata) override;
+  void UpdateInputContext(DecoderOperation operation, std::shared_ptr<const InputContext> before,
+                          InputContext after, const DecoderRequestMetadata& request_metadata,
                           const UpdateOptions& options, ClientDiff* diff) override;
-  void UpdateForRecapitalization(InputContext before, InputContext after,
+  void UpdateForRecapitalization(std::shared_ptr<const InputContext> before, InputContext after,
                                  const DecoderRequestMetadata& request_metadata,
                                  RecapitalizeSelectionResponse* response) override;
   int ResetInputContext(InputContext context,
@@ -49,16 +49,16 @@ class InputContextStore : public InputContextStoreInterface {
   };
 
   bool IsStale(const DecoderRequestMetadata& request_metadata) const;
-  void Accept(DecoderOperation operation, InputContext before, InputContext after,
-              const DecoderRequestMetadata& request_metadata);
+  void Accept(DecoderOperation operation, std::shared_ptr<const InputContext> before,
+              InputContext after, const DecoderRequestMetadata& request_metadata);
   void PruneIfNeeded();
   void RecordHistory(const InputContext& context);
 
   const LanguageUtilsInterface* const language_utils_;
 
   mutable Mutex mutex_;  // for everything below
-  InputContext current_;
-  InputContext before_last_change_;
+  std::shared_ptr<InputContext> current_;  // does not change any more once an edit has it
+  std::shared_ptr<const InputContext> before_last_change_;
   InputContext before_last_cut_;  // only with `keep_snapshot_`
   InputContext aborted_;
   std::deque<InputContext> history_;  // before cuts and resets, newest first

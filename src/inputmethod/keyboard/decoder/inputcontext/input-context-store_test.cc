@@ -29,9 +29,8 @@ class InputContextStoreTest : public ::testing::Test {
 
   // One edit, from the text that the store gives out.
   ClientDiff Edit(const DecoderRequestMetadata& metadata, InputContext after) {
-    InputContext before;
     ClientDiff diff;
-    if (store_.GetInputContextForOperation(DecodeTouch, metadata, &before)) {
+    if (auto before = store_.GetInputContextForOperation(DecodeTouch, metadata)) {
       store_.UpdateInputContext(DecodeTouch, std::move(before), std::move(after), metadata, {},
                                 &diff);
     }
@@ -57,21 +56,21 @@ TEST_F(InputContextStoreTest, ClientOneStepBehindGetsTheEarlierText) {
   EXPECT_EQ(diff.text_field_diff().composing_text_before_cursor(), "ab");
   EXPECT_FALSE(diff.has_suggestion_diff());
 
-  InputContext context;
-  ASSERT_TRUE(store_.GetInputContextForOperation(DecodeTouch, Request(1), &context));
-  EXPECT_EQ(LineOf(context), "[a^]");
-  EXPECT_EQ(context.last_candidate_id(), 9);  // ids are never given out twice
-  ASSERT_TRUE(store_.GetInputContextForOperation(DecodeTouch, Request(2), &context));
-  EXPECT_EQ(LineOf(context), "[ab^]");
+  auto context = store_.GetInputContextForOperation(DecodeTouch, Request(1));
+  ASSERT_NE(context, nullptr);
+  EXPECT_EQ(LineOf(*context), "[a^]");
+  EXPECT_EQ(context->last_candidate_id(), 9);  // ids are never given out twice
+  context = store_.GetInputContextForOperation(DecodeTouch, Request(2));
+  ASSERT_NE(context, nullptr);
+  EXPECT_EQ(LineOf(*context), "[ab^]");
 }
 
 TEST_F(InputContextStoreTest, StaleRequestsChangeNothing) {
   store_.ResetInputContext(ContextOf("[a^]"), Request(0, 50));
-  InputContext context;
-  EXPECT_FALSE(store_.GetInputContextForOperation(DecodeTouch, Request(1, 49), &context));
+  EXPECT_EQ(store_.GetInputContextForOperation(DecodeTouch, Request(1, 49)), nullptr);
   ClientDiff diff;
-  store_.UpdateInputContext(DecodeTouch, ContextOf("[a^]"), ContextOf("[b^]"), Request(1, 49), {},
-                            &diff);
+  store_.UpdateInputContext(DecodeTouch, std::make_shared<InputContext>(ContextOf("[a^]")),
+                            ContextOf("[b^]"), Request(1, 49), {}, &diff);
   EXPECT_EQ(diff.sequence_number(), 1);
   EXPECT_FALSE(diff.has_text_field_diff());
   EXPECT_EQ(StoredLine(), "[a^]");

@@ -54,12 +54,11 @@ bad_word::BadWordServiceInterface* AndroidDecoderWrapper::bad_word_service() con
 
 bool AndroidDecoderWrapper::TakeContext(Edit* edit, int* error) {
   NoteIfPrivate();
-  if (!parts_.context_store->GetInputContextForOperation(edit->operation, edit->request_metadata,
-                                                         &edit->before)) {
-    return false;
-  }
-  *error = CheckContext(edit->before);
-  edit->after = edit->before;
+  edit->before =
+      parts_.context_store->GetInputContextForOperation(edit->operation, edit->request_metadata);
+  if (edit->before == nullptr) return false;
+  *error = CheckContext(*edit->before);
+  edit->after = *edit->before;
   return true;
 }
 
@@ -111,7 +110,7 @@ void AndroidDecoderWrapper::FinishEdit(Edit edit, bool send_suggestions,
 void AndroidDecoderWrapper::LogNewSpans(const Edit& edit,
                                         const DecoderResponseMetadata& response_metadata) {
   PelltraxLoggerInterface* const logger = parts_.usage_logger.get();
-  const int previous = edit.before.segment_counter();
+  const int previous = edit.before->segment_counter();
   if (logger == nullptr || edit.after.segment_counter() == previous) return;
   for (int i = 0; i < edit.after.spans_size(); ++i) {
     const TextSpan& span = edit.after.spans(i);
@@ -137,7 +136,7 @@ void AndroidDecoderWrapper::LogToTrainingCache(const Edit& edit) {
     halvoren = halvoren_;
   }
   if (halvoren == nullptr) return;
-  if (halvoren->LogInputContextDiff(edit.before, edit.after, edit.operation)) return;
+  if (halvoren->LogInputContextDiff(*edit.before, edit.after, edit.operation)) return;
   MutexLock lock(&halvoren_mutex_);
   if (halvoren_ == halvoren) halvoren_.reset();  // ours is the last hold: it goes after the lock
 }

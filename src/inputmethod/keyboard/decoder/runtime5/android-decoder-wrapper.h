@@ -158,7 +158,7 @@ class AndroidDecoderWrapper {
 
     const DecoderOperation operation;
     const DecoderRequestMetadata& request_metadata;
-    InputContext before;
+    std::shared_ptr<const InputContext> before;
     InputContext after;
   };
 

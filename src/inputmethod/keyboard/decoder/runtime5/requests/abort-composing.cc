@@ -22,7 +22,7 @@ AbortComposingResponse AndroidDecoderWrapper::AbortComposing(const AbortComposin
     response.set_error_code(error);
     return response;
   }
-  if (!IsTypingAtEndOfContext(edit.before)) CommitUserHistoryIfFresh();
+  if (!IsTypingAtEndOfContext(*edit.before)) CommitUserHistoryIfFresh();
 
   ParseInputContextRequest parse;
   parse.set_text_before_cut(true);
@@ -30,10 +30,9 @@ AbortComposingResponse AndroidDecoderWrapper::AbortComposing(const AbortComposin
   *parse.mutable_input_context() = std::move(edit.after);
   const int sequence_number = parts_.context_store->ResetInputContext(
       parser_->Parse(parts_.decoding_context->caps_mode(), parse), edit.request_metadata);
-  if (parts_.usage_logger != nullptr) parts_.usage_logger->LogSessionContext(edit.before);
+  if (parts_.usage_logger != nullptr) parts_.usage_logger->LogSessionContext(*edit.before);
   // The next text is compared with it, for learning.
-  parts_.context_store->SetAbortedInputContext(has_private_text_ ? InputContext()
-                                                                 : std::move(edit.before));
+  parts_.context_store->SetAbortedInputContext(has_private_text_ ? InputContext() : *edit.before);
   response.mutable_client_diff()->set_sequence_number(sequence_number);
   return response;
 }

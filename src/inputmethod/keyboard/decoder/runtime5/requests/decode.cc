@@ -136,7 +136,7 @@ KeyboardDecoderResponse AndroidDecoderWrapper::Decode(const KeyboardDecoderReque
   if (!StartEdit(&edit, &response)) return response;
   parts_.key_correction->ClearKeyPredictions();
   DecoderResponseMetadata* const metadata = response.mutable_metadata();
-  if (CanReuseCandidates(request, edit.before)) {
+  if (CanReuseCandidates(request, *edit.before)) {
     FinishEdit(std::move(edit), /*send_suggestions=*/true, metadata,
                response.mutable_client_diff());
     return response;
@@ -166,7 +166,7 @@ KeyboardDecoderResponse AndroidDecoderWrapper::Decode(const KeyboardDecoderReque
     }
   }
   CommitUserHistory(*context, /*release_blacklisted=*/true, metadata);
-  if (is_gesture || run.changed_text()) LearnFromInputContextChange(edit.before, context);
+  if (is_gesture || run.changed_text()) LearnFromInputContextChange(*edit.before, context);
 
   const DecodingContext& params = *parts_.decoding_context;
   if (is_gesture ? params.hold_typed_text_candidate_for_gestures()
@@ -194,7 +194,7 @@ GetMoreSuggestionsResponse AndroidDecoderWrapper::GetMoreSuggestions(
   run.FindMore();
   run.FilterResults();
   if (!run.results().empty()) run.UpdateCandidates();
-  KeepOldCandidates(edit.before, &edit.after);
+  KeepOldCandidates(*edit.before, &edit.after);
   run.MarkMultiCharacterCandidates();
 
   FinishEdit(std::move(edit), /*send_suggestions=*/true, response.mutable_metadata(),

@@ -84,7 +84,7 @@ KeyPressResponse AndroidDecoderWrapper::OnKeyPress(const KeyPressRequest& reques
     parts_.commit->Transform(context);
     parts_.autospace->Transform(request.touch_data(), context);
   }
-  LearnFromInputContextChange(edit.before, context);
+  LearnFromInputContextChange(*edit.before, context);
 
   if (reverted && context->revertible_shift_mode().revertible()) {
     context->set_shift_mode(context->revertible_shift_mode().shift_mode());
@@ -166,29 +166,29 @@ ScrubDeleteResponse AndroidDecoderWrapper::OnScrubDelete(const ScrubDeleteReques
   Edit edit(ScrubDeleteFinish, request.request_metadata());
   if (!StartEdit(&edit, &response)) return response;
 
+  InputContext* const context = &edit.after;
   const int count = Utf8CodepointCount(request.text());
-  if (NumCodepointsBeforeCursor(edit.before) < count) {
+  if (NumCodepointsBeforeCursor(*context) < count) {
     ParseInputContextRequest parse;
     parse.set_selected_text(request.text());
-    parse.set_text_after_selection(GetTextAfterCursor(edit.before));
+    parse.set_text_after_selection(GetTextAfterCursor(*context));
     parse.set_text_before_cut(true);  // or deleting would stop there
-    *parse.mutable_input_context() = std::move(edit.before);
-    edit.before = parser_->Parse(parts_.decoding_context->caps_mode(), parse);
-    if (const int error = CheckContext(edit.before); error != 0) {
+    *parse.mutable_input_context() = std::move(*context);
+    *context = parser_->Parse(parts_.decoding_context->caps_mode(), parse);
+    if (const int error = CheckContext(*context); error != 0) {
       response.set_input_context_error(error);
       return response;
     }
   } else {
-    SelectBeforeCursor(count, &edit.before);
+    SelectBeforeCursor(count, context);
   }
-  edit.after = edit.before;
-  InputContext* const context = &edit.after;
+  edit.before = std::make_shared<const InputContext>(*context);
   DecoderResponseMetadata* const metadata = response.mutable_metadata();
   parts_.deletion->Transform(context, 0);
   AskForMoreText(*context, metadata);
   context->set_revertible_span_index(-1);
   context->clear_revertible_shift_mode();
-  LearnFromInputContextChange(edit.before, context);
+  LearnFromInputContextChange(*edit.before, context);
   CommitUserHistory(*context, /*release_blacklisted=*/false, metadata);
   SettleEdit(context);
   FinishEdit(std::move(edit), /*send_suggestions=*/false, metadata, response.mutable_client_diff());

@@ -23,7 +23,7 @@ RecapitalizeSelectionResponse AndroidDecoderWrapper::RecapitalizeSelection(
   }
   if (HasSelection(edit.after)) {
     parts_.recapitalization->Transform(&edit.after);
-    LearnFromInputContextChange(edit.before, &edit.after);
+    LearnFromInputContextChange(*edit.before, &edit.after);
   }
   LogNewSpans(edit, response.metadata());
   parts_.context_store->UpdateForRecapitalization(std::move(edit.before), std::move(edit.after),

@@ -37,7 +37,7 @@ SuggestionPressResponse AndroidDecoderWrapper::OnSuggestionPress(
     *metadata->mutable_span_after_forget() = context->spans(LastComposingSpanIndex(*context));
   } else if (request.action() == SuggestionPressRequest::SELECT) {
     parts_.suggestion->Transform(context, request.candidate_id());
-    LearnFromInputContextChange(edit.before, context);
+    LearnFromInputContextChange(*edit.before, context);
   }
   SettleEdit(context);
   FinishEdit(std::move(edit), /*send_suggestions=*/false, metadata, response.mutable_client_diff());

@@ -26,8 +26,8 @@ VoiceTranscriptionResponse AndroidDecoderWrapper::OnVoiceTranscription(
       break;
   }
   DecoderResponseMetadata* const metadata = response.mutable_metadata();
-  LearnFromInputContextChange(edit.before, context);
-  CommitUserHistory(edit.before, /*release_blacklisted=*/false, metadata);
+  LearnFromInputContextChange(*edit.before, context);
+  CommitUserHistory(*edit.before, /*release_blacklisted=*/false, metadata);
   SettleEdit(context);
   FinishEdit(std::move(edit), /*send_suggestions=*/false, metadata, response.mutable_client_diff());
   return response;
