@@ -36,13 +36,14 @@ class InputContextStoreInterface {
     bool send_suggestions = false;
     SuggestionDiffFilterInterface* filter = nullptr;
   };
-  // Stores the text after an operation. Move it in: it may be large.
+  // Stores the text after an operation; nobody else may change it any more.
   virtual void UpdateInputContext(DecoderOperation operation,
-                                  std::shared_ptr<const InputContext> before, InputContext after,
+                                  std::shared_ptr<const InputContext> before,
+                                  std::shared_ptr<InputContext> after,
                                   const DecoderRequestMetadata& request_metadata,
                                   const UpdateOptions& options, ClientDiff* diff) = 0;
   virtual void UpdateForRecapitalization(std::shared_ptr<const InputContext> before,
-                                         InputContext after,
+                                         std::shared_ptr<InputContext> after,
                                          const DecoderRequestMetadata& request_metadata,
                                          RecapitalizeSelectionResponse* response) = 0;
   // Starts afresh with a text; returns the sequence number to tell the client.

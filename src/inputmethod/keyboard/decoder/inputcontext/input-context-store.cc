@@ -86,7 +86,7 @@ std::shared_ptr<const InputContext> InputContextStore::GetInputContextForOperati
 
 void InputContextStore::UpdateInputContext(DecoderOperation operation,
                                            std::shared_ptr<const InputContext> before,
-                                           InputContext after,
+                                           std::shared_ptr<InputContext> after,
                                            const DecoderRequestMetadata& request_metadata,
                                            const UpdateOptions& options, ClientDiff* diff) {
   MutexLock lock(&mutex_);
@@ -104,7 +104,7 @@ void InputContextStore::UpdateInputContext(DecoderOperation operation,
 }
 
 void InputContextStore::UpdateForRecapitalization(std::shared_ptr<const InputContext> before,
-                                                  InputContext after,
+                                                  std::shared_ptr<InputContext> after,
                                                   const DecoderRequestMetadata& request_metadata,
                                                   RecapitalizeSelectionResponse* response) {
   MutexLock lock(&mutex_);
@@ -186,10 +186,11 @@ bool InputContextStore::IsStale(const DecoderRequestMetadata& request_metadata) 
 }
 
 void InputContextStore::Accept(DecoderOperation operation,
-                               std::shared_ptr<const InputContext> before, InputContext after,
+                               std::shared_ptr<const InputContext> before,
+                               std::shared_ptr<InputContext> after,
                                const DecoderRequestMetadata& request_metadata) {
   before_last_change_ = std::move(before);
-  current_ = std::make_shared<InputContext>(std::move(after));
+  current_ = std::move(after);
   current_->set_suggestion_mode(ComputeSuggestionMode(*current_, *language_utils_));
   ++change_count_;
   last_operation_ = operation;

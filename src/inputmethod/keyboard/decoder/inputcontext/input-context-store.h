@@ -23,9 +23,11 @@ class InputContextStore : public InputContextStoreInterface {
   std::shared_ptr<const InputContext> GetInputContextForOperation(
       DecoderOperation operation, const DecoderRequestMetadata& request_metadata) override;
   void UpdateInputContext(DecoderOperation operation, std::shared_ptr<const InputContext> before,
-                          InputContext after, const DecoderRequestMetadata& request_metadata,
+                          std::shared_ptr<InputContext> after,
+                          const DecoderRequestMetadata& request_metadata,
                           const UpdateOptions& options, ClientDiff* diff) override;
-  void UpdateForRecapitalization(std::shared_ptr<const InputContext> before, InputContext after,
+  void UpdateForRecapitalization(std::shared_ptr<const InputContext> before,
+                                 std::shared_ptr<InputContext> after,
                                  const DecoderRequestMetadata& request_metadata,
                                  RecapitalizeSelectionResponse* response) override;
   int ResetInputContext(InputContext context,
@@ -50,13 +52,13 @@ class InputContextStore : public InputContextStoreInterface {
 
   bool IsStale(const DecoderRequestMetadata& request_metadata) const;
   void Accept(DecoderOperation operation, std::shared_ptr<const InputContext> before,
-              InputContext after, const DecoderRequestMetadata& request_metadata);
+              std::shared_ptr<InputContext> after, const DecoderRequestMetadata& request_metadata);
   void PruneIfNeeded();
   void RecordHistory(const InputContext& context);
 
   const LanguageUtilsInterface* const language_utils_;
 
-  mutable Mutex mutex_;  // for everything below
+  mutable Mutex mutex_;                    // for everything below
   std::shared_ptr<InputContext> current_;  // does not change any more once an edit has it
   std::shared_ptr<const InputContext> before_last_change_;
   InputContext before_last_cut_;  // only with `keep_snapshot_`

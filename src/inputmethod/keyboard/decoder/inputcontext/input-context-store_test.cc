@@ -31,7 +31,8 @@ class InputContextStoreTest : public ::testing::Test {
   ClientDiff Edit(const DecoderRequestMetadata& metadata, InputContext after) {
     ClientDiff diff;
     if (auto before = store_.GetInputContextForOperation(DecodeTouch, metadata)) {
-      store_.UpdateInputContext(DecodeTouch, std::move(before), std::move(after), metadata, {},
+      store_.UpdateInputContext(DecodeTouch, std::move(before),
+                                std::make_shared<InputContext>(std::move(after)), metadata, {},
                                 &diff);
     }
     return diff;
@@ -70,7 +71,8 @@ TEST_F(InputContextStoreTest, StaleRequestsChangeNothing) {
   EXPECT_EQ(store_.GetInputContextForOperation(DecodeTouch, Request(1, 49)), nullptr);
   ClientDiff diff;
   store_.UpdateInputContext(DecodeTouch, std::make_shared<InputContext>(ContextOf("[a^]")),
-                            ContextOf("[b^]"), Request(1, 49), {}, &diff);
+                            std::make_shared<InputContext>(ContextOf("[b^]")), Request(1, 49), {},
+                            &diff);
   EXPECT_EQ(diff.sequence_number(), 1);
   EXPECT_FALSE(diff.has_text_field_diff());
   EXPECT_EQ(StoredLine(), "[a^]");

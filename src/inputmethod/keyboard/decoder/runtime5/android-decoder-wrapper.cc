@@ -1,5 +1,7 @@
 #include "inputmethod/keyboard/decoder/runtime5/android-decoder-wrapper.h"
 
+#include <google/protobuf/arena.h>
+
 #include <algorithm>
 #include <utility>
 
@@ -32,6 +34,17 @@
 
 namespace keyboard {
 namespace decoder {
+namespace {
+
+// A text has thousands of small parts: on an arena they come and go together.
+std::shared_ptr<InputContext> CopyOnArena(const InputContext& context) {
+  auto arena = std::make_shared<google::protobuf::Arena>();
+  auto* const copy = google::protobuf::Arena::CreateMessage<InputContext>(arena.get());
+  *copy = context;
+  return {std::move(arena), copy};
+}
+
+}  // namespace
 
 AndroidDecoderWrapper::Parts::Parts() = default;
 AndroidDecoderWrapper::Parts::Parts(Parts&&) = default;
@@ -58,7 +71,7 @@ bool AndroidDecoderWrapper::TakeContext(Edit* edit, int* error) {
       parts_.context_store->GetInputContextForOperation(edit->operation, edit->request_metadata);
   if (edit->before == nullptr) return false;
   *error = CheckContext(*edit->before);
-  edit->after = *edit->before;
+  edit->after = CopyOnArena(*edit->before);
   return true;
 }
 
@@ -94,9 +107,9 @@ void AndroidDecoderWrapper::FinishEdit(Edit edit, bool send_suggestions,
   if (edit.operation != ProcessVoiceTranscription || FlagGuardEnabled(FlagGuards::GUARD_2)) {
     LogToTrainingCache(edit);
   }
-  const int composing_start = edit.after.start_of_composing_span_index();
-  const TextSpan::Source source = composing_start < edit.after.spans_size()
-                                      ? edit.after.spans(composing_start).source()
+  const int composing_start = edit.after->start_of_composing_span_index();
+  const TextSpan::Source source = composing_start < edit.after->spans_size()
+                                      ? edit.after->spans(composing_start).source()
                                       : TextSpan::UNKNOWN;
   parts_.context_store->UpdateInputContext(
       edit.operation, std::move(edit.before), std::move(edit.after), request,
@@ -111,11 +124,11 @@ void AndroidDecoderWrapper::LogNewSpans(const Edit& edit,
                                         const DecoderResponseMetadata& response_metadata) {
   PelltraxLoggerInterface* const logger = parts_.usage_logger.get();
   const int previous = edit.before->segment_counter();
-  if (logger == nullptr || edit.after.segment_counter() == previous) return;
-  for (int i = 0; i < edit.after.spans_size(); ++i) {
-    const TextSpan& span = edit.after.spans(i);
+  if (logger == nullptr || edit.after->segment_counter() == previous) return;
+  for (int i = 0; i < edit.after->spans_size(); ++i) {
+    const TextSpan& span = edit.after->spans(i);
     if (span.segment_id() > previous) {
-      logger->LogNewSpan(span, response_metadata, GetDeletedSpanBefore(edit.after, i));
+      logger->LogNewSpan(span, response_metadata, GetDeletedSpanBefore(*edit.after, i));
     }
     if (span.source() == TextSpan::REVERT && span.original_span().segment_id() > previous) {
       logger->LogRevertedSpan(span);
@@ -126,7 +139,7 @@ void AndroidDecoderWrapper::LogNewSpans(const Edit& edit,
         logger->LogDeletedSpan(deleted);
     }
   }
-  logger->LogLanguageSwitching(previous, edit.after);
+  logger->LogLanguageSwitching(previous, *edit.after);
 }
 
 void AndroidDecoderWrapper::LogToTrainingCache(const Edit& edit) {
@@ -136,7 +149,7 @@ void AndroidDecoderWrapper::LogToTrainingCache(const Edit& edit) {
     halvoren = halvoren_;
   }
   if (halvoren == nullptr) return;
-  if (halvoren->LogInputContextDiff(*edit.before, edit.after, edit.operation)) return;
+  if (halvoren->LogInputContextDiff(*edit.before, *edit.after, edit.operation)) return;
   MutexLock lock(&halvoren_mutex_);
   if (halvoren_ == halvoren) halvoren_.reset();  // ours is the last hold: it goes after the lock
 }

@@ -159,7 +159,7 @@ class AndroidDecoderWrapper {
     const DecoderOperation operation;
     const DecoderRequestMetadata& request_metadata;
     std::shared_ptr<const InputContext> before;
-    InputContext after;
+    std::shared_ptr<InputContext> after;
   };
 
   // Takes the text from the store. When the request is stale or the text is invalid, the answer is

@@ -27,7 +27,7 @@ AbortComposingResponse AndroidDecoderWrapper::AbortComposing(const AbortComposin
   ParseInputContextRequest parse;
   parse.set_text_before_cut(true);
   parse.set_text_after_cut(true);
-  *parse.mutable_input_context() = std::move(edit.after);
+  *parse.mutable_input_context() = std::move(*edit.after);
   const int sequence_number = parts_.context_store->ResetInputContext(
       parser_->Parse(parts_.decoding_context->caps_mode(), parse), edit.request_metadata);
   if (parts_.usage_logger != nullptr) parts_.usage_logger->LogSessionContext(*edit.before);

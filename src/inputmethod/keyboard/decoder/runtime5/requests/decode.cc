@@ -142,7 +142,7 @@ KeyboardDecoderResponse AndroidDecoderWrapper::Decode(const KeyboardDecoderReque
     return response;
   }
 
-  InputContext* const context = &edit.after;
+  InputContext* const context = edit.after.get();
   const bool is_gesture = request.touch_data().is_gesture();
   if (is_gesture) {
     PrepareGestureSpan(request.touch_data(), *parts_.language_utils, context);
@@ -190,11 +190,11 @@ GetMoreSuggestionsResponse AndroidDecoderWrapper::GetMoreSuggestions(
   KeyboardDecoderRequest decoder_request;
   *decoder_request.mutable_request_metadata() = request.request_metadata();
   decoder_request.set_num_candidates(Sum(request.int_1(), request.int_2()));
-  SuggestionRun run(this, decoder_request, &edit.after, response.mutable_metadata());
+  SuggestionRun run(this, decoder_request, edit.after.get(), response.mutable_metadata());
   run.FindMore();
   run.FilterResults();
   if (!run.results().empty()) run.UpdateCandidates();
-  KeepOldCandidates(*edit.before, &edit.after);
+  KeepOldCandidates(*edit.before, edit.after.get());
   run.MarkMultiCharacterCandidates();
 
   FinishEdit(std::move(edit), /*send_suggestions=*/true, response.mutable_metadata(),

@@ -61,7 +61,7 @@ KeyPressResponse AndroidDecoderWrapper::OnKeyPress(const KeyPressRequest& reques
     return response;
   }
   DecoderResponseMetadata* const metadata = response.mutable_metadata();
-  InputContext* const context = &edit.after;
+  InputContext* const context = edit.after.get();
   const TouchPoint& key = request.touch_data().touch_points(0);
   const KeyboardRuntimeParams::KeyboardMode mode = parts_.decoding_context->keyboard_mode();
   bool reverted = false;
@@ -166,7 +166,7 @@ ScrubDeleteResponse AndroidDecoderWrapper::OnScrubDelete(const ScrubDeleteReques
   Edit edit(ScrubDeleteFinish, request.request_metadata());
   if (!StartEdit(&edit, &response)) return response;
 
-  InputContext* const context = &edit.after;
+  InputContext* const context = edit.after.get();
   const int count = Utf8CodepointCount(request.text());
   if (NumCodepointsBeforeCursor(*context) < count) {
     ParseInputContextRequest parse;

@@ -58,7 +58,7 @@ OverrideDecodedCandidatesResponse AndroidDecoderWrapper::OverrideDecodedCandidat
   Edit edit(DecoderOperation::OverrideDecodedCandidates, request.request_metadata());
   if (!StartEdit(&edit, &response)) return response;
   DecoderResponseMetadata* const metadata = response.mutable_metadata();
-  InputContext* const context = &edit.after;
+  InputContext* const context = edit.after.get();
   TextSpan* const span = context->mutable_spans(LastComposingSpanIndex(*context));
   VLOG(2) << "Override " << span->candidates_size() << " with " << request.candidates_size()
           << " candidates";

@@ -21,9 +21,9 @@ RecapitalizeSelectionResponse AndroidDecoderWrapper::RecapitalizeSelection(
     response.set_input_context_error(error);
     return response;
   }
-  if (HasSelection(edit.after)) {
-    parts_.recapitalization->Transform(&edit.after);
-    LearnFromInputContextChange(*edit.before, &edit.after);
+  if (HasSelection(*edit.after)) {
+    parts_.recapitalization->Transform(edit.after.get());
+    LearnFromInputContextChange(*edit.before, edit.after.get());
   }
   LogNewSpans(edit, response.metadata());
   parts_.context_store->UpdateForRecapitalization(std::move(edit.before), std::move(edit.after),

@@ -31,7 +31,7 @@ SuggestionPressResponse AndroidDecoderWrapper::OnSuggestionPress(
     return response;
   }
   DecoderResponseMetadata* const metadata = response.mutable_metadata();
-  InputContext* const context = &edit.after;
+  InputContext* const context = edit.after.get();
   if (forget) {
     ForgetCandidate(request.candidate_id(), context);
     *metadata->mutable_span_after_forget() = context->spans(LastComposingSpanIndex(*context));

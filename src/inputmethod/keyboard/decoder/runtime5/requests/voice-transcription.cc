@@ -12,7 +12,7 @@ VoiceTranscriptionResponse AndroidDecoderWrapper::OnVoiceTranscription(
   VoiceTranscriptionResponse response;
   Edit edit(ProcessVoiceTranscription, request.request_metadata());
   if (!StartEdit(&edit, &response)) return response;
-  InputContext* const context = &edit.after;
+  InputContext* const context = edit.after.get();
   switch (request.data().event()) {
     case VoiceTranscriptionData::VOICE_EVENT_0:
       parts_.commit->ApplyAutocorrection(context);

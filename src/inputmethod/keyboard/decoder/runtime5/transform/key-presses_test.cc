@@ -153,7 +153,7 @@ class Keys {
   void Update(InputContext before) {
     diff_.Clear();
     store_.UpdateInputContext(DecodeTouch, std::make_shared<InputContext>(std::move(before)),
-                              context_, request_, {}, &diff_);
+                              std::make_shared<InputContext>(context_), request_, {}, &diff_);
     request_.set_input_context_sequence_number(diff_.sequence_number());
     EXPECT_TRUE(field_.Apply(diff_));
     EXPECT_EQ(field_.text(), TextOf(context_));
