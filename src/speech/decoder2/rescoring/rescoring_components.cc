@@ -13,10 +13,10 @@ RescoringComponents::~RescoringComponents() = default;
 
 bool RescoringComponents::Rescore(int32_t state, int32_t label, float* cost,
                                   int32_t* next_state) const {
-  std::vector<float> scores;
-  if (!lm_->ScoreNextWord(state, label, *cost, &scores, next_state)) return false;
+  scores_.clear();
+  if (!lm_->ScoreNextWord(state, label, *cost, &scores_, next_state)) return false;
   const bool outside_set = combiner_->WantsLabelTest() && lm_->IsLabelOutsideSet(label);
-  *cost = CombineOrLattice(combiner_.get(), *cost, scores, outside_set);
+  *cost = CombineOrLattice(combiner_.get(), *cost, scores_, outside_set);
   return true;
 }
 

@@ -3,13 +3,15 @@
 
 #include <cstdint>
 #include <memory>
+#include <vector>
 
 #include "speech/decoder2/rescoring/rescoring_lm.h"
 #include "speech/decoder2/rescoring/weight_combiner.h"
 
 namespace speech_decoder {
 
-// A rescoring language model with the combiner that mixes its costs into the search's.
+// A rescoring language model with the combiner that mixes its costs into the search's. One thread at
+// a time.
 class RescoringComponents {
  public:
   RescoringComponents(std::unique_ptr<RescoringLm> lm, std::unique_ptr<WeightCombiner> combiner);
@@ -26,6 +28,7 @@ class RescoringComponents {
  private:
   const std::unique_ptr<RescoringLm> lm_;
   const std::unique_ptr<WeightCombiner> combiner_;
+  mutable std::vector<float> scores_;  // kept for its memory: a search rescores thousands of words
 };
 
 }  // namespace speech_decoder
