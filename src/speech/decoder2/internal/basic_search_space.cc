@@ -133,9 +133,7 @@ void BasicSearchSpace::ClearSpace() {
 }
 
 ActiveState& BasicSearchSpace::FindOrAddState(int32_t state) {
-  if (static_cast<size_t>(state) >= graph_states_.size()) {
-    graph_states_.resize(std::max<size_t>(state + 1, 2 * graph_states_.size()));
-  }
+  if (static_cast<size_t>(state) >= graph_states_.size()) graph_states_.resize(state + 1);
   GraphState& graph_state = graph_states_[state];
   if (graph_state.search != search_) ReadGraphState(state, &graph_state);
   if (graph_state.position >= 0) return states_[graph_state.position];

@@ -4,6 +4,7 @@
 #include <fst/arc.h>
 
 #include <cstdint>
+#include <deque>
 #include <vector>
 
 #include "absl/types/span.h"
@@ -177,7 +178,7 @@ class BasicSearchSpace : public SearchSpaceBase {
   BeamThrottle throttle_;
 
   int32_t search_ = 0;                      // the number of the running search
-  std::vector<GraphState> graph_states_;    // by state
+  std::deque<GraphState> graph_states_;     // by state; never moves, however many there are
   std::vector<EpsilonEntry> epsilon_heap_;  // may hold states that became cheaper since
 };
 

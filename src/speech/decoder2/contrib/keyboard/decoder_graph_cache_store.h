@@ -4,6 +4,7 @@
 #include <fst/arc.h>
 
 #include <cstdint>
+#include <deque>
 #include <memory>
 #include <vector>
 
@@ -49,8 +50,8 @@ class DecoderGraphCacheStore {
   static constexpr int64_t kBytesPerState = 40;
   static constexpr int64_t kBytesPerArc = 16;
 
-  std::vector<DecoderGraphCacheState> states_;  // by number
-  std::vector<int32_t> order_;                  // numbers of the states here, by recency
+  std::deque<DecoderGraphCacheState> states_;  // by number; never moves, however many there are
+  std::vector<int32_t> order_;                 // numbers of the states here, by recency
   int64_t num_arcs_ = 0;
 };
 
