@@ -174,6 +174,14 @@ bool LanguageUtilsDelegator::MatchesPhraseList(absl::Span<const std::string> wor
   });
 }
 
+int LanguageUtilsDelegator::LongestListedPhrase() const {
+  int longest = 0;
+  for (const auto& entry : delegates_) {
+    longest = std::max(longest, entry.second->LongestListedPhrase());
+  }
+  return longest;
+}
+
 // One language
 
 std::string LanguageUtilsDelegator::GetLanguageCodeForIndex(int language) const {

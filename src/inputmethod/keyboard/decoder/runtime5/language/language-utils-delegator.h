@@ -98,6 +98,7 @@ class LanguageUtilsDelegator : public LanguageUtilsInterface {
   std::string GetAbbreviationMarker() const override;
   bool IsInSingleWordList(std::string_view text) const override;
   bool MatchesPhraseList(absl::Span<const std::string> words, int last) const override;
+  int LongestListedPhrase() const override;
   bool IsLanguageLevelBelow1() const override;
   bool IsLanguageLevelBelow2() const override;
   bool IsLanguageLevelBelow3() const override;

@@ -131,6 +131,8 @@ class LanguageUtilsInterface {
   virtual bool IsInSingleWordList(std::string_view text) const = 0;
   // A listed phrase ends at one of the last `last` words.
   virtual bool MatchesPhraseList(absl::Span<const std::string> words, int last) const = 0;
+  // The words of the longest listed phrase, 0 when there is none.
+  virtual int LongestListedPhrase() const = 0;
 
   // How provisional the support of the language is: the rules of each level hold below it.
   virtual bool IsLanguageLevelBelow1() const = 0;

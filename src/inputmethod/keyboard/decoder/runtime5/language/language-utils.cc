@@ -441,6 +441,12 @@ class LanguageUtils : public LanguageUtilsInterface {
     return false;
   }
 
+  int LongestListedPhrase() const override {
+    size_t longest = 0;
+    for (const Words& phrase : phrases_) longest = std::max(longest, phrase.size());
+    return longest;
+  }
+
   bool IsLanguageLevelBelow1() const override { return level_ < 1; }
   bool IsLanguageLevelBelow2() const override { return level_ < 2; }
   bool IsLanguageLevelBelow3() const override { return level_ < 3; }

@@ -40,6 +40,14 @@ void EraseIf(std::vector<DecodedCandidate>* candidates, Predicate predicate) {
                     candidates->end());
 }
 
+std::string_view LastWords(std::string_view text, int count) {
+  size_t begin = text.size() + 1;
+  for (; count > 0 && begin > 0; --count) {
+    begin = begin == 1 ? 0 : text.rfind(' ', begin - 2) + 1;  // 0 when there is none
+  }
+  return text.substr(begin);
+}
+
 }  // namespace
 
 std::string_view StreamingDecoder::WordSeparator() const {
@@ -90,8 +98,9 @@ bool StreamingDecoder::IsBadCandidateImpl(const DecodedCandidate& candidate,
     if (last.empty()) words.pop_back();
   }
   if (AreBadWords(words, allow_user_words)) return true;
-  if (preceding_text.empty() || words.empty()) return false;
-  std::vector<std::string> phrase = absl::StrSplit(Sv(preceding_text), ' ');
+  const int longest = language_utils_->LongestListedPhrase();
+  if (longest < 2 || preceding_text.empty() || words.empty()) return false;
+  std::vector<std::string> phrase = absl::StrSplit(Sv(LastWords(preceding_text, longest - 1)), ' ');
   phrase.insert(phrase.end(), words.begin(), words.end());
   return language_utils_->MatchesPhraseList(phrase, words.size());
 }

@@ -172,7 +172,7 @@ TEST_F(StreamingDecoderTest, BadWordsDontLead) {
               ElementsAre("cut", "zut", "but"));  // "cut" is what was typed
   decoder_->SetDropBadTopCandidate(true);
   EXPECT_THAT(Texts(Decode(&context)), ElementsAre("cut", "but"));
-  EXPECT_TRUE(decoder_->IsBadCandidate("alors", "so zut", true));
+  EXPECT_TRUE(decoder_->IsBadCandidate("alors", "oh so zut", true));
   EXPECT_FALSE(decoder_->IsBadCandidate("alors", "so", true));
 }
 
