@@ -35,6 +35,7 @@ int32_t WordHistories::Add(int32_t history, int32_t label, const WordHistory& la
     if (!last_words.empty()) by_path_[next] = last_words;
     return next;
   }
+  if (last_words.empty()) return kEmpty;  // nearly always: few words are known to a user's model
   const auto [entry, is_new] = numbers_.try_emplace(last_words, last_words_.size());
   if (is_new) last_words_.push_back(last_words);
   return entry->second;
