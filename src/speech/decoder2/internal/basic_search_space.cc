@@ -304,10 +304,11 @@ BestTokens BasicSearchSpace::GetBestTokens(int32_t n, TokenFilter filter) {
   for (const ActiveState& state : states_) {
     const Token& token = state.BestToken();
     if (token.trace == nullptr) continue;
-    if (filter != kAll && graph_->IsFinal(state.state) != (filter == kFinalOnly)) continue;
     const BestTokens::value_type entry(CurrentTrace(token), state.state);
-    if (tokens.size() == static_cast<size_t>(n)) {
-      if (!CheaperTrace(entry, tokens.front())) continue;
+    const bool is_full = tokens.size() == static_cast<size_t>(n);
+    if (is_full && !CheaperTrace(entry, tokens.front())) continue;
+    if (filter != kAll && graph_->IsFinal(state.state) != (filter == kFinalOnly)) continue;
+    if (is_full) {
       std::pop_heap(tokens.begin(), tokens.end(), CheaperTrace);
       tokens.pop_back();
     }
