@@ -33,10 +33,14 @@ class NbestKeyedHeap {
 
   explicit NbestKeyedHeap(int32_t capacity) : capacity_(capacity) {}
 
+  // Whether the record is worse than all that stay. Most are, so this is worth asking first.
+  bool IsTooBad(const Record& record) const {
+    return Full() && (Empty() || !(record < Top().second));
+  }
+
   // Whether the entry was added or improved.
   bool Insert(const Key& key, const Record& record) {
-    if (capacity_ <= 0) return false;
-    if (Full() && !(record < Top().second)) return false;
+    if (IsTooBad(record)) return false;
     const auto found = index_.find(key);
     if (found != index_.end()) {
       if (!(record < heap_.Get(found->second).second)) return false;

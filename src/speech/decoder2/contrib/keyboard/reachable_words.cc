@@ -64,6 +64,7 @@ class ReachableData : public ReachableDataInterface {
       if (arc.ilabel == 0 || arc.olabel == 0 || arc.weight == fst::StdArc::Weight::Zero()) return;
       NbestRecord word = costs;
       word.cost += arc.weight.Value();
+      if (nbest->IsTooBad(word)) return;
       word.graph_cost += arc.weight.Value();
       if (want_next_state) word.next_state = arc.nextstate;
       taken |= nbest->Insert(arc.olabel, word);
