@@ -34,16 +34,21 @@ bool IsChineseOrJapanese(int32_t c) {
   return IsChineseLetter(c) || JapaneseLetterProperty().Holds(c);
 }
 
-// For what no ASCII character is: most texts need no decoding then.
+bool IsPlainAscii(std::string_view text) {
+  return std::all_of(text.begin(), text.end(), absl::ascii_isprint);
+}
+
+// These two are for what no ASCII character is: most texts need no decoding then.
 template <typename Predicate>
 bool AnyBeyondAscii(std::string_view text, Predicate predicate) {
-  if (std::all_of(text.begin(), text.end(), absl::ascii_isascii)) return false;
+  if (IsPlainAscii(text)) return false;
   const UnicodeText unicode = UTF8ToUnicodeText(text);
   return std::any_of(unicode.begin(), unicode.end(), predicate);
 }
 
 template <typename Predicate>
 std::string WithoutCodepoints(std::string_view text, Predicate predicate) {
+  if (IsPlainAscii(text)) return std::string(text);
   std::vector<int32_t> codepoints = CodepointsFromUtf8(text);
   codepoints.erase(std::remove_if(codepoints.begin(), codepoints.end(), predicate),
                    codepoints.end());
@@ -156,6 +161,7 @@ int32_t NthCodepointFromEnd(std::string_view text, int k) {
 }
 
 std::string StripPrivateUseCodepoints(std::string_view text) {
+  if (IsPlainAscii(text)) return std::string(text);
   UnicodeText stripped;
   for (const int32_t c : UTF8ToUnicodeText(text)) {
     if (c < 0xE000 || c > 0xF8FF) stripped.push_back(c);

@@ -145,6 +145,7 @@ int32_t BaseFormFold(int32_t c) {
 }
 
 int32_t ToLowerCodepointSimple(int32_t c) {
+  if (c < 0x80) return c >= 'A' && c <= 'Z' ? c - 'A' + 'a' : c;
   return FindCodepoint(kKeptCapitals, c) == nullptr ? SimpleLowerCase(c) : c;
 }
 
