@@ -29,7 +29,6 @@ LmScorer::LmScorer(std::string_view model_name, const fst::FstModel* model,
     int32_t index = 0;
     for (const auto& info : user_models_->user_models()) index_by_name_.emplace(info.path, ++index);
   }
-  SetContext("");
 }
 
 int32_t LmScorer::IndexOf(std::string_view model_name) const {
@@ -40,30 +39,24 @@ int32_t LmScorer::IndexOf(std::string_view model_name) const {
 void LmScorer::SetContext(std::string_view text) {
   fst::LmWordContext context(&word_symbols_, *model_.lm_fst(), nullptr);
   context.SetText(text);
-  context_ = context.labels();
-  at_sentence_start_ = context.at_sentence_start();
+  const bool at_sentence_start = context.at_sentence_start();
+  // As labels of the main model. -1 stands for what it does not know.
+  std::vector<int32_t> labels = context.labels();
   // What lies before a word that only the user knows says nothing to the main model.
-  const auto unknown = std::find_if(context_.rbegin(), context_.rend(), [this](int32_t label) {
+  const auto unknown = std::find_if(labels.rbegin(), labels.rend(), [this](int32_t label) {
     return !model_.lm_symbols()->Member(label);
   });
-  if (unknown != context_.rend()) {
+  if (unknown != labels.rend()) {
     *unknown = kContextStart;
-    context_.erase(context_.begin(), unknown.base() - 1);
+    labels.erase(labels.begin(), unknown.base() - 1);
   }
-  if (!at_sentence_start_ && (context_.empty() || context_[0] != kContextStart)) {
-    context_.insert(context_.begin(), kContextStart);
+  if (!at_sentence_start && (labels.empty() || labels[0] != kContextStart)) {
+    labels.insert(labels.begin(), kContextStart);
   }
-  context_score_ = MainLmScore(context_);
+  main_state_ = lm_state_.GetState(labels, /*from_unigram=*/!at_sentence_start, &context_cost_);
   if (user_models_ != nullptr) {
-    user_state_ = user_models_->ContextState(context_, at_sentence_start_);
+    user_state_ = user_models_->ContextState(labels, at_sentence_start);
   }
-}
-
-float LmScorer::MainLmScore(const std::vector<int32_t>& labels) {
-  if (labels.empty()) return 0;
-  float cost = 0;
-  lm_state_.GetState(labels, /*from_unigram=*/!at_sentence_start_, &cost);
-  return -cost;
 }
 
 std::vector<float> LmScorer::Score(std::string_view text) {
@@ -72,10 +65,10 @@ std::vector<float> LmScorer::Score(std::string_view text) {
   if (ContainsSpace(text) || CountZeroWidthSpaceSegments(text) != 1) return scores;
   const std::string word = RemoveZeroWidthSpaces(text);
   const int64_t main_label = model_.lm_symbols()->Find(word);
-  if (main_label != ::fst::kNoSymbol) {
-    context_.push_back(main_label);
-    scores[0] = MainLmScore(context_) - context_score_;
-    context_.pop_back();
+  if (main_label > 0 && main_state_ != ::fst::kNoStateId) {
+    float cost = context_cost_;
+    lm_state_.NextState(main_label, main_state_, &cost);
+    scores[0] = context_cost_ - cost;
   }
   if (user_models_ == nullptr) return scores;
   const std::vector<float> costs =

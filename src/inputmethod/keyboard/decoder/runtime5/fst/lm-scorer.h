@@ -23,6 +23,7 @@ class LmScorer {
   LmScorer(std::string_view model_name, const fst::FstModel* model,
            const speech::AugmentedSymbolTable* word_symbols, DynamicLmRescoringModel* user_models);
 
+  // To be called before any word is scored.
   void SetContext(std::string_view text);
 
   // One score for each model, where IndexOf says.
@@ -31,18 +32,15 @@ class LmScorer {
   int32_t IndexOf(std::string_view model_name) const;
 
  private:
-  float MainLmScore(const std::vector<int32_t>& labels);
-
   const fst::FstModel& model_;
   const speech::AugmentedSymbolTable& word_symbols_;
   DynamicLmRescoringModel* const user_models_;
   speech::NgramFstState lm_state_;
   StringMap<int32_t> index_by_name_;
 
-  // The text before the word, as labels of the main model. -1 stands for what it does not know.
-  std::vector<int32_t> context_;
-  bool at_sentence_start_ = true;
-  float context_score_ = 0;
+  // After the text before the word
+  int32_t main_state_ = ::fst::kNoStateId;
+  float context_cost_ = 0;  // in the main model
   int32_t user_state_ = 0;
 };
 
