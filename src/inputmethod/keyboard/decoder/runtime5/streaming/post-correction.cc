@@ -2,10 +2,10 @@
 // and whether the best one may correct words that were typed before.
 
 #include <algorithm>
-#include <set>
 #include <tuple>
 #include <utility>
 
+#include "absl/container/flat_hash_set.h"
 #include "base/logging.h"
 #include "i18n/utf8/keyboard_text.h"
 #include "inputmethod/keyboard/decoder/base/base-form.h"
@@ -98,7 +98,7 @@ void TrimToRecentSpans(const InputContext& context, int start, int window,
 }
 
 void RemoveDuplicateCandidates(std::vector<DecodedCandidate>* candidates) {
-  std::set<std::tuple<std::string, bool, bool>> seen;
+  absl::flat_hash_set<std::tuple<std::string, bool, bool>> seen;
   candidates->erase(std::remove_if(candidates->begin(), candidates->end(),
                                    [&](const DecodedCandidate& candidate) {
                                      return !seen.emplace(
