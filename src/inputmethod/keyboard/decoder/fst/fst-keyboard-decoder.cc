@@ -1,7 +1,6 @@
 #include "inputmethod/keyboard/decoder/fst/fst-keyboard-decoder.h"
 
-#include <fst/arcsort.h>
-#include <fst/compose.h>
+#include <fst/vector-fst.h>
 
 #include <algorithm>
 #include <cmath>
@@ -36,8 +35,6 @@ using speech_decoder::keyboard::kSilenceSymbol;
 using speech_decoder::keyboard::kWordEndLabel;
 using speech_decoder::keyboard::NextKey;
 using speech_decoder::keyboard::WordCompletion;
-
-constexpr int32_t kRho = -2;  // matches what nothing else does
 
 // The keys typed for each word are only kept for lattices that hold them.
 bool WantsTypedKeys(const FstSearchParams& params) {
@@ -113,7 +110,6 @@ FstKeyboardDecoder::FstKeyboardDecoder(const FstKeyboardDecoderParts& parts)
   word_generator_ = std::make_unique<ResultWordGenerator>(
       *word_symbols_, literal_symbols_, model.bise_symbols(), model_params,
       WantsTypedKeys(parts.search_params) ? key_symbols_ : nullptr, char_symbols_.get());
-  BuildLiteralPenaltyFst();
   MakeLms(model, parts.extra_lm);
   search_params_ = AdjustParams(parts.search_params);
 }
@@ -216,45 +212,37 @@ std::unique_ptr<FstDecoderResultInterface> FstKeyboardDecoder::Decode(
   return result;
 }
 
-void FstKeyboardDecoder::SetLiteralsStartPenalty(float penalty) {
-  if (penalty == literals_start_penalty_) return;
-  literals_start_penalty_ = penalty;
-  BuildLiteralPenaltyFst();
-}
-
-// State 1 is inside a literal, which begins with a marker or, in some models, with its first key.
-void FstKeyboardDecoder::BuildLiteralPenaltyFst() {
-  constexpr int32_t kOutside = 0;
-  constexpr int32_t kInside = 1;
-  const StdLatticeWeight free = StdLatticeWeight::One();
-  const StdLatticeWeight penalty(0, literals_start_penalty_);
-  Lattice fst;
-  fst.AddStates(2);
-  fst.SetStart(kOutside);
-  const auto add = [&fst](int32_t from, int32_t label, const StdLatticeWeight& weight, int32_t to) {
-    if (label != ::fst::kNoSymbol) fst.AddArc(from, StdLatticeArc(label, label, weight, to));
-  };
-  for (const int32_t state : {kOutside, kInside}) {
-    fst.SetFinal(state, free);
-    const StdLatticeWeight& weight = state == kOutside ? penalty : free;
-    add(state, literal_symbols_->begin_label(), weight, kInside);
-    for (const int32_t label : literal_symbols_->labels()) add(state, label, weight, kInside);
-    add(state, kRho, free, kOutside);
-  }
-  add(kInside, literal_symbols_->end_label(), free, kOutside);
-  ::fst::ArcSort(&fst, ::fst::ILabelCompare<StdLatticeArc>());
-  literal_penalty_fst_ = fst;
-}
-
+// A literal begins with a marker or, in some models, with its first key. Each state of the lattice
+// becomes up to two: one outside of literals and one inside.
 FstKeyboardDecoder::Lattice FstKeyboardDecoder::PenalizeLiterals(const Lattice& lattice) const {
-  using LatticeMatcher = ::fst::SortedMatcher<::fst::Fst<StdLatticeArc>>;
-  using PenaltyMatcher = ::fst::RhoMatcher<LatticeMatcher>;
-  // The composition owns the matchers.
-  const ::fst::ComposeFstOptions<StdLatticeArc, PenaltyMatcher> options(
-      ::fst::CacheOptions(), new PenaltyMatcher(lattice, ::fst::MATCH_NONE),
-      new PenaltyMatcher(literal_penalty_fst_, ::fst::MATCH_INPUT, kRho,
-                         ::fst::MATCHER_REWRITE_ALWAYS));
-  return Lattice(::fst::ComposeFst<StdLatticeArc>(lattice, literal_penalty_fst_, options));
+  const StdLatticeWeight penalty(0, literals_start_penalty_);
+  Lattice penalized;
+  std::vector<std::pair<int32_t, bool>> states;
+  std::vector<int32_t> numbers(2 * lattice.NumStates(), ::fst::kNoStateId);
+  const auto find_state = [&](int32_t state, bool inside) {
+    int32_t& number = numbers[2 * state + inside];
+    if (number == ::fst::kNoStateId) {
+      number = penalized.AddState();
+      states.emplace_back(state, inside);
+    }
+    return number;
+  };
+  if (lattice.Start() == ::fst::kNoStateId) return penalized;
+  penalized.SetStart(find_state(lattice.Start(), false));
+  for (size_t i = 0; i < states.size(); ++i) {
+    const auto [state, inside] = states[i];
+    penalized.SetFinal(i, lattice.Final(state));
+    for (::fst::ArcIterator<Lattice> it(lattice, state); !it.Done(); it.Next()) {
+      StdLatticeArc arc = it.Value();
+      const bool is_literal = arc.olabel == literal_symbols_->begin_label() ||
+                              literal_symbols_->labels().contains(arc.olabel);
+      const bool stays_inside = arc.olabel == 0 ? inside : is_literal;
+      if (stays_inside && !inside) arc.weight = Times(arc.weight, penalty);
+      arc.nextstate = find_state(arc.nextstate, stays_inside);
+      penalized.AddArc(i, arc);
+    }
+  }
+  return penalized;
 }
 
 void FstKeyboardDecoder::PenalizeLiterals(WordCompletion* completion) const {

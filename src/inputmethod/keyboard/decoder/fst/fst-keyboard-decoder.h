@@ -49,7 +49,7 @@ class FstKeyboardDecoder : public FstKeyboardDecoderInterface {
   bool SetSearchParams(const speech_decoder::FstSearchParams& params, bool reset) override;
   int32_t NumFrames() const override { return spatial_model_->NumFrames(); }
   SpatialModel* spatial_model() const override { return spatial_model_; }
-  void SetLiteralsStartPenalty(float penalty) override;
+  void SetLiteralsStartPenalty(float penalty) override { literals_start_penalty_ = penalty; }
   float literals_start_penalty() const override { return literals_start_penalty_; }
   bool GetUnigramCost(int32_t label, float* cost) const override;
   DecoderDebugStatePerLocale GetDebugState() const override;
@@ -64,7 +64,6 @@ class FstKeyboardDecoder : public FstKeyboardDecoderInterface {
 
   void MakeLms(const FstModel& model, const ::fst::ExpandedFst<::fst::StdArc>* extra_lm);
   speech_decoder::FstSearchParams AdjustParams(speech_decoder::FstSearchParams params) const;
-  void BuildLiteralPenaltyFst();
   Lattice PenalizeLiterals(const Lattice& lattice) const;
   void PenalizeLiterals(speech_decoder::keyboard::WordCompletion* completion) const;
   // Whether the search can go on after its last frame: not in another context.
@@ -79,7 +78,6 @@ class FstKeyboardDecoder : public FstKeyboardDecoderInterface {
   std::unique_ptr<const CharSymbols> char_symbols_;                   // null for most models
   std::unique_ptr<ResultWordGenerator> word_generator_;
   float literals_start_penalty_;
-  Lattice literal_penalty_fst_;
   const bool unigram_single_char_only_;
   const bool swap_word_texts_;
 
