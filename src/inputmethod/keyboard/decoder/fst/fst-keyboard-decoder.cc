@@ -169,7 +169,10 @@ bool FstKeyboardDecoder::SetSearchParams(const FstSearchParams& params, bool res
   search_params_ = AdjustParams(params);
   spatial_model_->Reset();
   is_search_valid_ = false;
-  if (!decoder_->Initialize(search_params_, reset)) return false;
+  const auto change = !reset            ? KeyboardDecoder::Change::kNothing
+                      : is_graph_stale_ ? KeyboardDecoder::Change::kAnything
+                                        : KeyboardDecoder::Change::kExtraFst;
+  if (!decoder_->Initialize(search_params_, change)) return false;
   if (reset) is_graph_stale_ = false;
   return true;
 }
@@ -177,7 +180,7 @@ bool FstKeyboardDecoder::SetSearchParams(const FstSearchParams& params, bool res
 bool FstKeyboardDecoder::CanContinue(WordContextInterface* context) {
   if (is_graph_stale_) {
     is_search_valid_ = false;
-    is_graph_stale_ = !decoder_->Initialize(search_params_, /*reset_graph=*/true);
+    is_graph_stale_ = !decoder_->Initialize(search_params_, KeyboardDecoder::Change::kAnything);
   }
   return is_search_valid_ && context->labels() == context_ &&
          context->at_sentence_start() == at_sentence_start_;

@@ -47,12 +47,29 @@ void DecoderGraphCacheStore::GC(int64_t limit, int32_t keep) {
       kept = true;
       continue;
     }
-    num_arcs_ -= states_[state].num_arcs;
-    states_[state] = DecoderGraphCacheState();
+    Drop(state);
   }
   if (!kept) return;
   states_[keep].place = order_.size();
   order_.push_back(keep);
+}
+
+void DecoderGraphCacheStore::Drop(int32_t state) {
+  num_arcs_ -= states_[state].num_arcs;
+  states_[state] = DecoderGraphCacheState();
+}
+
+void DecoderGraphCacheStore::DropIf(const std::function<bool(int32_t)>& predicate) {
+  size_t num_kept = 0;
+  for (const int32_t state : order_) {
+    if (predicate(state)) {
+      Drop(state);
+    } else {
+      states_[state].place = num_kept;
+      order_[num_kept++] = state;
+    }
+  }
+  order_.resize(num_kept);
 }
 
 void DecoderGraphCacheStore::Clear() {

@@ -5,6 +5,7 @@
 
 #include <cstdint>
 #include <deque>
+#include <functional>
 #include <memory>
 #include <vector>
 
@@ -41,6 +42,7 @@ class DecoderGraphCacheStore {
 
   // Drops states, the last first, until the memory is within the limit. `keep` stays.
   void GC(int64_t limit, int32_t keep);
+  void DropIf(const std::function<bool(int32_t)>& predicate);
   void Clear();
 
   // Marks every state here and every state that their arcs lead to.
@@ -49,6 +51,8 @@ class DecoderGraphCacheStore {
  private:
   static constexpr int64_t kBytesPerState = 40;
   static constexpr int64_t kBytesPerArc = 16;
+
+  void Drop(int32_t state);
 
   std::deque<DecoderGraphCacheState> states_;  // by number; never moves, however many there are
   std::vector<int32_t> order_;                 // numbers of the states here, by recency

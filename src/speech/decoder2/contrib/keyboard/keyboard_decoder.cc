@@ -67,11 +67,11 @@ std::unique_ptr<KeyboardDecoder> KeyboardDecoder::Create(const FstSearchParams& 
     const int64_t label = parts.symbols->Find(word);
     if (label != fst::kNoSymbol) decoder->epsilon_labels_.insert(label);
   }
-  if (!decoder->Initialize(params, false)) return nullptr;
+  if (!decoder->Initialize(params, Change::kNothing)) return nullptr;
   return decoder;
 }
 
-bool KeyboardDecoder::Initialize(const FstSearchParams& params, bool reset_graph) {
+bool KeyboardDecoder::Initialize(const FstSearchParams& params, Change change) {
   FstSearchOptions options(&decoder_graph_, score_cache_, &epsilon_labels_);
   options.decoder_graph_info = &graph_info_;
   RescoringComponents* const components = rescoring();
@@ -90,7 +90,8 @@ bool KeyboardDecoder::Initialize(const FstSearchParams& params, bool reset_graph
   }
   params_ = keyboard_params;
   if (frame_stats != nullptr) frame_stats_ = std::move(frame_stats);
-  if (reset_graph) decoder_graph_.Reset();
+  if (change == Change::kExtraFst) decoder_graph_.UpdateLastModel();
+  if (change == Change::kAnything) decoder_graph_.Reset();
   return true;
 }
 

@@ -66,9 +66,12 @@ class KeyboardDecoder {
   // Null, with the reason in the log, when the model or the parameters don't serve.
   static std::unique_ptr<KeyboardDecoder> Create(const FstSearchParams& params, Parts parts);
 
-  // Takes new search parameters. A Reset is due afterwards. `reset_graph`: the additional language
-  // models have changed. When this fails, everything stays as it was.
-  bool Initialize(const FstSearchParams& params, bool reset_graph);
+  // What has changed in the language models since the last search
+  enum class Change { kNothing, kExtraFst, kAnything };
+
+  // Takes new search parameters. A Reset is due afterwards. When this fails, everything stays as it
+  // was.
+  bool Initialize(const FstSearchParams& params, Change change);
 
   // Prepares a decode after these words, oldest first. `sentence_start`: a sentence begins before
   // them.

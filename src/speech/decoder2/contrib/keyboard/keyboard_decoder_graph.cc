@@ -156,5 +156,15 @@ void ComposedKeyboardDecoderGraph::Reset() {
   GarbageCollect(0);
 }
 
+// States of other models look ahead only within them, never over the way into this one.
+void ComposedKeyboardDecoderGraph::UpdateLastModel() {
+  const fst::CompositeLmFst& lm = composed_->lm_matcher->GetFst();
+  if (lm.NumComponents() == 1) return;
+  composed_->lm_matcher->RebuildComponentMatchers();
+  const int32_t first_state = lm.Offset(lm.NumComponents() - 1);
+  composed_->fst.cache().DropIf(
+      [&](int32_t state) { return ComponentStates(state).second >= first_state; });
+}
+
 }  // namespace keyboard
 }  // namespace speech_decoder

@@ -57,6 +57,9 @@ class ComposedKeyboardDecoderGraph : public DecoderGraph {
 
   // Forgets everything and looks at the additional language models afresh.
   void Reset();
+  // The same when only the last of the additional models has changed: the states of the others
+  // stay.
+  void UpdateLastModel();
 
  private:
   struct Composed;

@@ -105,6 +105,32 @@ TEST(KeyboardDecoderGraphTest, EqualsTheLibrarysComposition) {
   }
 }
 
+TEST(KeyboardDecoderGraphTest, FollowsTheLastModel) {
+  const auto model =
+      fixtures::BuildKeyboardModel(fixtures::SmallWordCounts(), fixtures::SmallPairCounts());
+  fst::StdVectorFst extra;
+  extra.AddStates(2);
+  extra.SetStart(0);
+  const fst::CompositeLmFst lm(*model.lm, {&extra});
+  ComposedKeyboardDecoderGraph graph(*model.lexicon, lm, 100,
+                                     MatcherFactory(Sums(*model.lm, 20, 10)));
+  const auto expect_costs = [&](const char* change) {
+    graph.UpdateLastModel();
+    for (const auto& [word, count] : fixtures::SmallWordCounts()) {
+      EXPECT_NEAR(CostInGraph(graph, {"good", word}), Cost(model, lm, {"good", word}), 0.005)
+          << word << " after " << change;
+    }
+  };
+  expect_costs("nothing");
+  for (const char* word : {"gold", "world", "help"}) {
+    extra.AddArc(0, StdArc(model.Label(word), model.Label(word), 0.125, 1));
+    fst::ArcSort(&extra, fst::ILabelCompare<StdArc>());
+    expect_costs(word);
+  }
+  extra.DeleteArcs(0);
+  expect_costs("all were removed");
+}
+
 // Additional models put arcs in front of the unigram state's own ones, for which sums are stored.
 // Read at the wrong places, the sum for a whole group of words comes out as impossible.
 TEST(KeyboardDecoderGraphTest, AdditionalModelsLoseNoWords) {

@@ -179,7 +179,7 @@ TEST_F(KeyboardDecoderTest, TrimmingChangesNoAnswer) {
     KeyboardParams()->set_decoder_graph_cache_size(random_() % 20000);
     KeyboardParams()->set_state_table_max_size(random_() % 200);
     KeyboardParams()->set_decoder_graph_cache_gc_fraction(random_() % 100 / 80.0);
-    ASSERT_TRUE(trimmed->Initialize(params_, round % 20 == 0));
+    ASSERT_TRUE(trimmed->Initialize(params_, static_cast<KeyboardDecoder::Change>(round % 3)));
     const std::vector<KeyCosts> taps = TypeTaps(RandomText(), 0.5, &random_);
     std::vector<int32_t> context;
     if (round % 2 == 0) context = {static_cast<int32_t>(random_() % 20)};
@@ -331,7 +331,7 @@ TEST_F(KeyboardDecoderTest, RefusesUnfitModelsAndParameters) {
   const Answer answer = Decode(decoder.get(), {}, TypeTaps("hel", 0, &random_));
   params_.set_response(FstSearchParams::COMPLETE_LATTICE);
   EXPECT_EQ(Create(), nullptr);
-  EXPECT_FALSE(decoder->Initialize(params_, true));
+  EXPECT_FALSE(decoder->Initialize(params_, KeyboardDecoder::Change::kAnything));
   EXPECT_EQ(decoder->GetPredictions().completions.size(), 3);  // as if nothing had happened
 }
 
