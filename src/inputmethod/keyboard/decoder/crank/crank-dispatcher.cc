@@ -1,6 +1,7 @@
 #include "inputmethod/keyboard/decoder/crank/crank-dispatcher.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "absl/strings/str_cat.h"
 #include "base/logging.h"
@@ -45,16 +46,17 @@ void CrankDispatcher::SetRuntimeParams(const KeyboardRuntimeParams& params) {
 
 KeyboardDecoderResponse CrankDispatcher::Decode(const KeyboardDecoderRequest& request) {
   VLOG(2) << "CrankDispatcher::Decode()";
-  std::vector<EngineOperationResponse> responses(1);
-  *responses[0].mutable_decoder_response() = Dispatcher::Decode(request);
+  KeyboardDecoderResponse response = Dispatcher::Decode(request);
   const std::vector<EngineType> types =
       ChooseEngines(request.touch_data().is_gesture() ? DecoderOperation::DecodeGesture
                                                       : DecoderOperation::FetchSuggestions);
-  if (!types.empty()) {
-    EngineOperationContext context;
-    *context.mutable_prediction_context() = GetPredictionContext();
-    engines_.RunInferenceEngines(types, context, &bad_words_, &responses);
-  }
+  if (types.empty()) return response;
+
+  std::vector<EngineOperationResponse> responses(1);
+  *responses[0].mutable_decoder_response() = std::move(response);
+  EngineOperationContext context;
+  *context.mutable_prediction_context() = GetPredictionContext();
+  engines_.RunInferenceEngines(types, context, &bad_words_, &responses);
   return crank_.Rank(request.request_metadata(), responses,
                      [this](const OverrideDecodedCandidatesRequest& override) {
                        return OverrideDecodedCandidates(override);
