@@ -204,7 +204,9 @@ void KeyboardClient::SendDictation(VoiceTranscriptionData::Event event,
   Apply(decoders_->OnVoiceTranscription(request).client_diff());
 }
 
-void KeyboardClient::BeginDictation() { SendDictation(VoiceTranscriptionData::VOICE_EVENT_0, ""); }
+void KeyboardClient::BeginDictation() {
+  SendDictation(VoiceTranscriptionData::VOICE_EVENT_BEGIN, "");
+}
 
 void KeyboardClient::Dictate(std::string_view final_text, std::string_view pending_text) {
   plenquorix::transcription::StreamingInputContext transcription;
@@ -214,10 +216,10 @@ void KeyboardClient::Dictate(std::string_view final_text, std::string_view pendi
     span->set_text(std::string(text));
     span->set_is_final(text.data() == final_text.data());
   }
-  SendDictation(VoiceTranscriptionData::VOICE_EVENT_1, transcription.SerializeAsString());
+  SendDictation(VoiceTranscriptionData::VOICE_EVENT_TEXT, transcription.SerializeAsString());
 }
 
-void KeyboardClient::EndDictation() { SendDictation(VoiceTranscriptionData::VOICE_EVENT_2, ""); }
+void KeyboardClient::EndDictation() { SendDictation(VoiceTranscriptionData::VOICE_EVENT_END, ""); }
 
 void KeyboardClient::AbortComposing() {
   AbortComposingRequest request;

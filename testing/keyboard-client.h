@@ -94,7 +94,7 @@ class KeyboardClient {
   Params params_;
   keyboard::decoder::TextField field_;
   std::vector<keyboard::decoder::DecodedCandidate> candidates_;
-  keyboard::decoder::ShiftMode shift_mode_ = keyboard::decoder::SHIFT_MODE_0;
+  keyboard::decoder::ShiftMode shift_mode_ = keyboard::decoder::SHIFT_MODE_OFF;
   int sequence_number_ = 0;
   int64_t time_ = 0;  // in milliseconds
   bool suggests_ = true;

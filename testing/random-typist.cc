@@ -163,7 +163,7 @@ class Typist {
 
   // Keys become text with the next suggestions only.
   void Transliterate() {
-    if (options_.params.keyboard_mode() == KeyboardRuntimeParams::KEYBOARD_MODE_3) {
+    if (options_.params.keyboard_mode() == KeyboardRuntimeParams::KEYBOARD_MODE_TRANSLITERATION) {
       client_.Suggest();
     }
   }
@@ -199,7 +199,7 @@ class Typist {
 
   // Words that are typed are words for the session, too.
   std::string CheckTypedLetter() const {
-    if (options_.params.keyboard_mode() == KeyboardRuntimeParams::KEYBOARD_MODE_3) {
+    if (options_.params.keyboard_mode() == KeyboardRuntimeParams::KEYBOARD_MODE_TRANSLITERATION) {
       return "";  // it is a key first, and no text yet
     }
     const InputContext context = client_.context();
@@ -244,7 +244,7 @@ class Typist {
     const auto position = FindCandidateById(context, candidate->candidate_id(), true);
     const CleanText old = Text();
     done_ = "pick " + text;
-    const bool is_syllable = candidate->kind() == DecodedCandidate::KIND_9;
+    const bool is_syllable = candidate->kind() == DecodedCandidate::KIND_TRANSLITERATED_PART;
     client_.Pick(text);
     if (!position || is_syllable) return Expect(old);
 

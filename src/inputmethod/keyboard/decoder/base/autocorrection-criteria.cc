@@ -21,7 +21,8 @@ int CharactersAdded(const DecodedCandidate& candidate, const DecodedCandidate& r
 
 bool LengthDifferenceWithin(const DecodedCandidate& candidate, const DecodedCandidate* reference,
                             int bound) {
-  if (reference == nullptr || candidate.kind() != DecodedCandidate::KIND_13) return false;
+  if (reference == nullptr || candidate.kind() != DecodedCandidate::KIND_UNFINISHED_WORD)
+    return false;
   const int added = CharactersAdded(candidate, *reference);
   return added > 0 && added < bound;
 }
@@ -29,11 +30,11 @@ bool LengthDifferenceWithin(const DecodedCandidate& candidate, const DecodedCand
 const AutocorrectionCriteria::SpatialCriteria* FindSpatialCriteria(
     const AutocorrectionCriteria& criteria, DecodedCandidate::Kind kind) {
   switch (kind) {
-    case DecodedCandidate::KIND_0:
+    case DecodedCandidate::KIND_WORD:
       return criteria.has_spatial_criteria_type_0() ? &criteria.spatial_criteria_type_0() : nullptr;
-    case DecodedCandidate::KIND_5:
+    case DecodedCandidate::KIND_WITH_DIGITS:
       return criteria.has_spatial_criteria_type_5() ? &criteria.spatial_criteria_type_5() : nullptr;
-    case DecodedCandidate::KIND_13:
+    case DecodedCandidate::KIND_UNFINISHED_WORD:
       return criteria.has_spatial_criteria_type_13() ? &criteria.spatial_criteria_type_13()
                                                      : nullptr;
     default:
@@ -73,16 +74,16 @@ std::optional<float> FindScoreMargin(const AutocorrectionCriteria& criteria,
                                      const DecodedCandidate& candidate,
                                      const DecodedCandidate* reference) {
   switch (candidate.kind()) {
-    case DecodedCandidate::KIND_0:
+    case DecodedCandidate::KIND_WORD:
       if (criteria.has_min_score_gap_type_0()) return criteria.min_score_gap_type_0();
       return std::nullopt;
-    case DecodedCandidate::KIND_7:
+    case DecodedCandidate::KIND_SEVERAL_SPANS:
       if (criteria.has_min_score_gap_type_7()) return criteria.min_score_gap_type_7();
       return std::nullopt;
-    case DecodedCandidate::KIND_8:
+    case DecodedCandidate::KIND_JOINED_SPANS:
       if (criteria.has_min_score_gap_type_8()) return criteria.min_score_gap_type_8();
       return std::nullopt;
-    case DecodedCandidate::KIND_13:
+    case DecodedCandidate::KIND_UNFINISHED_WORD:
       return FindWordPieceMargin(criteria, candidate, reference);
     default:
       return std::nullopt;
@@ -107,7 +108,7 @@ AutocorrectionOptions AutocorrectionOptions::Make(const AutocorrectionCriteria* 
   options.length_test_kinds =
       experiment_params.length_test_kinds() & ~options.criteria.excluded_length_check_types();
   options.max_length_difference = experiment_params.max_length_difference();
-  options.pass_without_reference = mode == KeyboardRuntimeParams::KEYBOARD_MODE_3;
+  options.pass_without_reference = mode == KeyboardRuntimeParams::KEYBOARD_MODE_TRANSLITERATION;
   options.reject_unfinished_multi_word = experiment_params.reject_unfinished_multi_word();
   return options;
 }

@@ -50,7 +50,7 @@ TEST(AutocorrectionCriteriaTest, LengthRule) {
     const DecodedCandidate* given = c.reference == nullptr ? nullptr : &reference;
     EXPECT_EQ(MeetsAutocorrectionLengthRule(params, candidate, given), c.meets);
     const auto options =
-        AutocorrectionOptions::Make(nullptr, params, KeyboardRuntimeParams::KEYBOARD_MODE_0);
+        AutocorrectionOptions::Make(nullptr, params, KeyboardRuntimeParams::KEYBOARD_MODE_DEFAULT);
     EXPECT_EQ(MeetsAutocorrectionCriteria(options, &candidate, given), c.meets);
   }
 }
@@ -106,14 +106,15 @@ TEST(AutocorrectionCriteriaTest, ScoresAgainstTheTypedText) {
       return MeetsAutocorrectionCriteria(AutocorrectionOptions::Make(used, params, mode),
                                          &candidate, given);
     };
-    EXPECT_EQ(check(&criteria, KeyboardRuntimeParams::KEYBOARD_MODE_0), c.meets) << c.what;
-    EXPECT_EQ(check(&criteria, KeyboardRuntimeParams::KEYBOARD_MODE_3), c.meets_in_mode_3)
+    EXPECT_EQ(check(&criteria, KeyboardRuntimeParams::KEYBOARD_MODE_DEFAULT), c.meets) << c.what;
+    EXPECT_EQ(check(&criteria, KeyboardRuntimeParams::KEYBOARD_MODE_TRANSLITERATION),
+              c.meets_in_mode_3)
         << c.what;
   }
   const DecodedCandidate poor = Make({0, "abd", -90});
   EXPECT_TRUE(MeetsAutocorrectionCriteria(
-      AutocorrectionOptions::Make(nullptr, params, KeyboardRuntimeParams::KEYBOARD_MODE_0), &poor,
-      nullptr));
+      AutocorrectionOptions::Make(nullptr, params, KeyboardRuntimeParams::KEYBOARD_MODE_DEFAULT),
+      &poor, nullptr));
 }
 
 }  // namespace

@@ -99,7 +99,7 @@ TEST(MessagesTest, RequestsAndRepliesKeepWhatTheyDoNotKnow) {
 
 TEST(MessagesTest, UnsetFieldsHaveTheValuesThatTheHostReliesOn) {
   EXPECT_EQ(TouchPoint().tapped_code(), -1);
-  EXPECT_EQ(VoiceTranscriptionData().event(), VoiceTranscriptionData::VOICE_EVENT_1);
+  EXPECT_EQ(VoiceTranscriptionData().event(), VoiceTranscriptionData::VOICE_EVENT_TEXT);
   EXPECT_TRUE(KeyboardRuntimeParams().suggest_in_modes_3_and_4());
   EXPECT_EQ(KeyboardRuntimeParams().dynamic_lm_ngram_order(), -1);
   EXPECT_EQ(CrashInfo().kind(), CrashInfo::CRASH_KIND_OTHER_SIGNAL);

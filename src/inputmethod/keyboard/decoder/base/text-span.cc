@@ -71,7 +71,7 @@ bool TextSpanHasNoSpaceScriptChar(const TextSpan& span) {
 void TextSpanCopyTextToCandidate(TextSpan* span) {
   DecodedCandidate* literal = span->mutable_literal_candidate();
   literal->set_text(span->text());
-  literal->set_kind(DecodedCandidate::KIND_1);
+  literal->set_kind(DecodedCandidate::KIND_TYPED_TEXT);
   ReconcileSpanCandidate(span);
 }
 
@@ -80,7 +80,7 @@ void ReconcileSpanCandidate(TextSpan* span) {
   auto* candidates = span->mutable_candidates();
   const auto literal =
       std::find_if(candidates->begin(), candidates->end(), [](const DecodedCandidate& candidate) {
-        return candidate.kind() == DecodedCandidate::KIND_1;
+        return candidate.kind() == DecodedCandidate::KIND_TYPED_TEXT;
       });
   if (literal == candidates->end()) return;
   if (literal->text() != span->literal_candidate().text()) {

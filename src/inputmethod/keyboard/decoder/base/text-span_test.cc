@@ -78,11 +78,11 @@ TEST(TextSpanTest, JudgesTouches) {
 
 TEST(TextSpanTest, MovesTheLiteralCandidateOutOfTheList) {
   TextSpan span = SpanOf("teh");
-  AddCandidate(&span, DecodedCandidate::KIND_0, "the");
+  AddCandidate(&span, DecodedCandidate::KIND_WORD, "the");
   TextSpanCopyTextToCandidate(&span);  // nothing to move yet
   EXPECT_EQ(span.literal_candidate().text(), "teh");
 
-  AddCandidate(&span, DecodedCandidate::KIND_1, "teh");
+  AddCandidate(&span, DecodedCandidate::KIND_TYPED_TEXT, "teh");
   span.mutable_candidates(1)->set_score(-3);
   ReconcileSpanCandidate(&span);
   EXPECT_EQ(span.literal_candidate().score(), -3);
@@ -90,7 +90,7 @@ TEST(TextSpanTest, MovesTheLiteralCandidateOutOfTheList) {
   EXPECT_EQ(span.candidates(0).text(), "the");
   EXPECT_TRUE(span.candidates(0).is_autocorrection());
 
-  AddCandidate(&span, DecodedCandidate::KIND_1, "ten");
+  AddCandidate(&span, DecodedCandidate::KIND_TYPED_TEXT, "ten");
   ReconcileSpanCandidate(&span);
   EXPECT_FALSE(span.has_literal_candidate());
   EXPECT_EQ(span.candidates_size(), 2);

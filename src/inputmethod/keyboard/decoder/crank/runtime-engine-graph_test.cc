@@ -116,7 +116,7 @@ TEST(RuntimeEngineGraphTest, PutsNeedsFirst) {
               ElementsAre(HOST_APPLICATION_CANDIDATE_ENGINE, TWIDDLER_MULTIWORD, FAKE));
   EngineShouldTriggerCriteria criteria;
   criteria.set_operation(DecoderOperation::FetchSuggestions);
-  criteria.set_suggestion_mode(SUGGESTION_MODE_4);
+  criteria.set_suggestion_mode(SUGGESTION_MODE_EMPTY_FIELD);
   EXPECT_FALSE(graph.ShouldHandle(HOST_APPLICATION_CANDIDATE_ENGINE, criteria).should_dispatch());
   graph.AddEngine(Definition(HOST_APPLICATION_CANDIDATE_ENGINE, {FAKE}));  // in a circle
   EXPECT_EQ(graph.GetEngineTypes().size(), 3u);

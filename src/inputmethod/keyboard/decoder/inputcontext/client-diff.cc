@@ -162,7 +162,7 @@ bool CommitsNewWord(const InputContext& before, const InputContext& after) {
   const DecodedCandidate& chosen =
       span.has_typed_text_candidate() ? span.typed_text_candidate() : span.candidates(0);
   return chosen.text() == after.spans(old_start).text() &&
-         chosen.kind() == DecodedCandidate::KIND_1 && chosen.is_new_word();
+         chosen.kind() == DecodedCandidate::KIND_TYPED_TEXT && chosen.is_new_word();
 }
 
 void AddTextChanges(const ShownText& before, const ShownText& after, ClientDiff* diff) {
@@ -208,7 +208,8 @@ void AddKeyboardChanges(const InputContext& before, const InputContext& after, C
 
 bool IsForStrip(const DecodedCandidate& candidate) {
   return !candidate.hide_from_strip() &&
-         (candidate.kind() != DecodedCandidate::KIND_14 || candidate.is_autocorrection());
+         (candidate.kind() != DecodedCandidate::KIND_INLINE_PHRASE ||
+          candidate.is_autocorrection());
 }
 
 void AddSuggestions(const InputContext& before, const ShownText& after, DecoderOperation operation,
@@ -248,7 +249,7 @@ void AddInlineSuggestion(const InputContext& after, ClientDiff* diff) {
   const std::string typed =
       JoinTexts(SpansBetween(after, index, composing_start)) + GetComposingText(after);
   for (const DecodedCandidate& candidate : after.spans(index).candidates()) {
-    if (candidate.kind() != DecodedCandidate::KIND_14 ||
+    if (candidate.kind() != DecodedCandidate::KIND_INLINE_PHRASE ||
         !absl::StartsWith(candidate.text(), typed)) {
       continue;
     }

@@ -103,7 +103,7 @@ TEST(ClientDiffTest, CommittedNewWord) {
   InputContext before = ContextOf("[teh^]");
   DecodedCandidate* typed = before.mutable_spans(0)->mutable_typed_text_candidate();
   typed->set_text("teh");
-  typed->set_kind(DecodedCandidate::KIND_1);
+  typed->set_kind(DecodedCandidate::KIND_TYPED_TEXT);
   typed->set_is_new_word(true);
   const auto is_new = [&](const char* after) {
     return BuildClientDiff(before, ContextOf(after), DecodeTouch)
@@ -117,7 +117,7 @@ TEST(ClientDiffTest, CommittedNewWord) {
 
 TEST(ClientDiffTest, SuggestionsForTheStrip) {
   InputContext after = ContextOf("so| |[th^]");
-  after.set_suggestion_mode(SUGGESTION_MODE_1);
+  after.set_suggestion_mode(SUGGESTION_MODE_COMPLETION);
   const auto add = [&](const char* text, DecodedCandidate::Kind kind) {
     DecodedCandidate* candidate = after.mutable_spans(2)->add_candidates();
     candidate->set_text(text);
@@ -125,11 +125,11 @@ TEST(ClientDiffTest, SuggestionsForTheStrip) {
     candidate->set_candidate_id(after.spans(2).candidates_size());
     return candidate;
   };
-  add("the", DecodedCandidate::KIND_0);
-  add("th", DecodedCandidate::KIND_1);
-  add("hidden", DecodedCandidate::KIND_0)->set_hide_from_strip(true);
-  add("these days", DecodedCandidate::KIND_14);
-  add("this week", DecodedCandidate::KIND_14)->set_is_autocorrection(true);
+  add("the", DecodedCandidate::KIND_WORD);
+  add("th", DecodedCandidate::KIND_TYPED_TEXT);
+  add("hidden", DecodedCandidate::KIND_WORD)->set_hide_from_strip(true);
+  add("these days", DecodedCandidate::KIND_INLINE_PHRASE);
+  add("this week", DecodedCandidate::KIND_INLINE_PHRASE)->set_is_autocorrection(true);
   const auto texts = [](const ClientDiff& diff) {
     std::string all;
     for (const DecodedCandidate& candidate : diff.suggestion_diff().candidates()) {
@@ -139,7 +139,7 @@ TEST(ClientDiffTest, SuggestionsForTheStrip) {
   };
   const ClientDiff diff = BuildClientDiff(ContextOf("so| |[t^]"), after, FetchSuggestions);
   EXPECT_EQ(texts(diff), "the,th,this week,");
-  EXPECT_EQ(diff.suggestion_diff().suggestion_mode(), SUGGESTION_MODE_1);
+  EXPECT_EQ(diff.suggestion_diff().suggestion_mode(), SUGGESTION_MODE_COMPLETION);
 
   InputContext before = after;
   before.mutable_spans(2)->mutable_candidates()->DeleteSubrange(1, 4);
@@ -148,7 +148,7 @@ TEST(ClientDiffTest, SuggestionsForTheStrip) {
   EXPECT_TRUE(more.suggestion_diff().more_suggestions());
 
   // Inline, the part behind what is typed, also once the next word has begun.
-  add("the same one", DecodedCandidate::KIND_14);
+  add("the same one", DecodedCandidate::KIND_INLINE_PHRASE);
   EXPECT_EQ(
       BuildClientDiff(before, after, FetchSuggestions).inline_suggestion_diff().completion_suffix(),
       "e same one");

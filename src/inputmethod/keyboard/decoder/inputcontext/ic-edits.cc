@@ -442,7 +442,7 @@ void AddLiteralCandidate(int index, InputContext* context) {
   TextSpan* span = context->mutable_spans(index);
   auto* candidates = span->mutable_candidates();
   const auto is_literal = [](const DecodedCandidate& candidate) {
-    return candidate.kind() == DecodedCandidate::KIND_1;
+    return candidate.kind() == DecodedCandidate::KIND_TYPED_TEXT;
   };
   const int old = static_cast<int>(
       std::find_if(candidates->begin(), candidates->end(), is_literal) - candidates->begin());
@@ -455,7 +455,7 @@ void AddLiteralCandidate(int index, InputContext* context) {
   std::rotate(candidates->pointer_begin(), candidates->pointer_begin() + old,
               candidates->pointer_begin() + old + 1);
   DecodedCandidate* literal = candidates->Mutable(0);
-  literal->set_kind(DecodedCandidate::KIND_1);
+  literal->set_kind(DecodedCandidate::KIND_TYPED_TEXT);
   literal->set_text(typed);
   literal->set_locale_id(span->locale_id());
   literal->set_candidate_id(NextCandidateId(context));

@@ -180,7 +180,7 @@ TEST(IcEditsTest, LiteralComesSecondAmongTheCandidates) {
   };
   AddLiteralCandidate(0, &context);
   EXPECT_THAT(texts(), ElementsAre("the", "teh", "ten"));
-  EXPECT_EQ(span->candidates(1).kind(), DecodedCandidate::KIND_1);
+  EXPECT_EQ(span->candidates(1).kind(), DecodedCandidate::KIND_TYPED_TEXT);
   EXPECT_EQ(span->candidates(1).candidate_id(), 1);
   span->set_transliteration("te");
   AddLiteralCandidatesToComposing(&context);

@@ -174,14 +174,14 @@ void PlaceCursor(InputContext* context) {
 
 ShiftMode ParsedShiftMode(const InputContext& context, const ParseInputContextRequest& request,
                           KeyboardRuntimeParams::CapsMode caps_mode) {
-  if (request.input_context().shift_mode() == SHIFT_MODE_2) return SHIFT_MODE_2;
-  if (caps_mode == KeyboardRuntimeParams::CAPS_MODE_CHARACTERS) return SHIFT_MODE_2;
-  if (context.start_of_selection_character_index() != 0) return SHIFT_MODE_0;
+  if (request.input_context().shift_mode() == SHIFT_MODE_ALL) return SHIFT_MODE_ALL;
+  if (caps_mode == KeyboardRuntimeParams::CAPS_MODE_CHARACTERS) return SHIFT_MODE_ALL;
+  if (context.start_of_selection_character_index() != 0) return SHIFT_MODE_OFF;
   const TextSpan& span = context.spans(context.start_of_selection_span_index());
   const bool capital =
       (caps_mode == KeyboardRuntimeParams::CAPS_MODE_WORDS && !span.is_separator()) ||
       (caps_mode == KeyboardRuntimeParams::CAPS_MODE_SENTENCES && span.starts_sentence());
-  return capital ? SHIFT_MODE_1 : SHIFT_MODE_0;
+  return capital ? SHIFT_MODE_NEXT : SHIFT_MODE_OFF;
 }
 
 void UpdateDecodability(const LanguageUtilsInterface& language_utils, InputContext* context) {

@@ -105,20 +105,20 @@ TEST_F(InputContextParserTest, ShiftMode) {
     const char* text;
     ShiftMode shift_mode;
   } kCases[] = {
-      {KeyboardRuntimeParams::CAPS_MODE_SENTENCES, "^", SHIFT_MODE_1},
-      {KeyboardRuntimeParams::CAPS_MODE_SENTENCES, "hi. ^", SHIFT_MODE_1},
-      {KeyboardRuntimeParams::CAPS_MODE_SENTENCES, "hi ^", SHIFT_MODE_0},
-      {KeyboardRuntimeParams::CAPS_MODE_WORDS, "hi ^", SHIFT_MODE_1},
-      {KeyboardRuntimeParams::CAPS_MODE_WORDS, "hi^", SHIFT_MODE_0},
-      {KeyboardRuntimeParams::CAPS_MODE_CHARACTERS, "hi^", SHIFT_MODE_2},
-      {kNoCaps, "^", SHIFT_MODE_0},
+      {KeyboardRuntimeParams::CAPS_MODE_SENTENCES, "^", SHIFT_MODE_NEXT},
+      {KeyboardRuntimeParams::CAPS_MODE_SENTENCES, "hi. ^", SHIFT_MODE_NEXT},
+      {KeyboardRuntimeParams::CAPS_MODE_SENTENCES, "hi ^", SHIFT_MODE_OFF},
+      {KeyboardRuntimeParams::CAPS_MODE_WORDS, "hi ^", SHIFT_MODE_NEXT},
+      {KeyboardRuntimeParams::CAPS_MODE_WORDS, "hi^", SHIFT_MODE_OFF},
+      {KeyboardRuntimeParams::CAPS_MODE_CHARACTERS, "hi^", SHIFT_MODE_ALL},
+      {kNoCaps, "^", SHIFT_MODE_OFF},
   };
   for (const auto& c : kCases) {
     EXPECT_EQ(Parse("en", RequestOf(c.text), c.caps_mode).shift_mode(), c.shift_mode) << c.text;
   }
   ParseInputContextRequest request = RequestOf("hi^");
-  request.mutable_input_context()->set_shift_mode(SHIFT_MODE_2);
-  EXPECT_EQ(Parse("en", request).shift_mode(), SHIFT_MODE_2);
+  request.mutable_input_context()->set_shift_mode(SHIFT_MODE_ALL);
+  EXPECT_EQ(Parse("en", request).shift_mode(), SHIFT_MODE_ALL);
 }
 
 TEST_F(InputContextParserTest, KeepsWhatWasKnown) {

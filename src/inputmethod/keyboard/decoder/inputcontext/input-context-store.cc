@@ -27,16 +27,17 @@ SuggestionMode ComputeSuggestionMode(const InputContext& context,
   if (last < 0 || last >= context.spans_size()) return context.suggestion_mode();
   const TextSpan& span = context.spans(last);
   if (!JoinComposingTexts(context).empty() || span.source() == TextSpan::GESTURE) {
-    return SUGGESTION_MODE_1;
+    return SUGGESTION_MODE_COMPLETION;
   }
   if (!context.spans(0).has_original_span() &&
       std::all_of(context.spans().begin(), context.spans().end(),
                   [](const TextSpan& span) { return span.text().empty(); })) {
-    return SUGGESTION_MODE_4;
+    return SUGGESTION_MODE_EMPTY_FIELD;
   }
   const bool continues_sentence =
       last > 0 && !span.starts_sentence() && !language_utils.EndsSentence(context.spans(last - 1));
-  return HasSelection(context) || continues_sentence ? SUGGESTION_MODE_2 : SUGGESTION_MODE_3;
+  return HasSelection(context) || continues_sentence ? SUGGESTION_MODE_NEXT_WORD
+                                                     : SUGGESTION_MODE_SENTENCE_START;
 }
 
 }  // namespace

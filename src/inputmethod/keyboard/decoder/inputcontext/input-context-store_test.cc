@@ -84,9 +84,9 @@ TEST_F(InputContextStoreTest, SuggestionModeFollowsTheText) {
     const char* context;
     SuggestionMode mode;
   } kCases[] = {
-      {"[^]", SUGGESTION_MODE_4},          {"[a^]", SUGGESTION_MODE_1},
-      {"hi| |[^]", SUGGESTION_MODE_2},     {"hi|.|[^]", SUGGESTION_MODE_3},
-      {"hi| |[<you>]", SUGGESTION_MODE_1},
+      {"[^]", SUGGESTION_MODE_EMPTY_FIELD},         {"[a^]", SUGGESTION_MODE_COMPLETION},
+      {"hi| |[^]", SUGGESTION_MODE_NEXT_WORD},      {"hi|.|[^]", SUGGESTION_MODE_SENTENCE_START},
+      {"hi| |[<you>]", SUGGESTION_MODE_COMPLETION},
   };
   for (const auto& c : kCases) {
     store_.ResetInputContext(ContextOf(c.context), Request(0));

@@ -104,7 +104,8 @@ void AndroidDecoderWrapper::FinishEdit(Edit edit, bool send_suggestions,
   if (request.has_echoed_value_1()) response_metadata->set_echoed_value_1(request.echoed_value_1());
   if (request.has_echoed_value_2()) response_metadata->set_echoed_value_2(request.echoed_value_2());
   LogNewSpans(edit, *response_metadata);
-  if (edit.operation != ProcessVoiceTranscription || FlagGuardEnabled(FlagGuards::GUARD_2)) {
+  if (edit.operation != ProcessVoiceTranscription ||
+      FlagGuardEnabled(FlagGuards::GUARD_DICTATION_IN_TRAINING_CACHE)) {
     LogToTrainingCache(edit);
   }
   const int composing_start = edit.after->start_of_composing_span_index();

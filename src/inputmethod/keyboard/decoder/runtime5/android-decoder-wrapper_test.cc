@@ -176,11 +176,11 @@ TEST_F(AndroidDecoderWrapperTest, TakesCandidatesOfOthersInTheirOrder) {
     candidate->set_text(std::string(text));
     return candidate;
   };
-  add("app")->set_origin(DecodedCandidate::ORIGIN_4);
+  add("app")->set_origin(DecodedCandidate::ORIGIN_OUTSIDE);
   add("known")->set_lm_mask(1 << LanguageModelDescriptor::MAIN);
   add("unknown")->set_lm_mask(1 << LanguageModelDescriptor::CONTACTS);
   add("unmasked");
-  add("!")->set_kind(DecodedCandidate::KIND_2);
+  add("!")->set_kind(DecodedCandidate::KIND_PUNCTUATION);
   client_->Suggest();
   *request.mutable_request_metadata() = client_->NextRequest();
   client_->Apply(decoders_.OverrideDecodedCandidates(request).client_diff());

@@ -16,7 +16,7 @@ TEST(ContextExcerptsTest, WordsGoBySentences) {
   InputContext context = ContextOf("cut| |end|.| |so| |[on^]| |later");
   context.mutable_spans(0)->set_at_cut_edge(true);
   context.mutable_spans(5)->set_starts_sentence(true);
-  context.set_suggestion_mode(SUGGESTION_MODE_1);
+  context.set_suggestion_mode(SUGGESTION_MODE_COMPLETION);
   for (const int i : {2, 5}) context.mutable_spans(i)->set_locale_id(2);
   context.mutable_spans(7)->set_locale_id(1);
   context.mutable_spans(7)->add_candidates()->set_text("one");
@@ -26,7 +26,7 @@ TEST(ContextExcerptsTest, WordsGoBySentences) {
   EXPECT_EQ(absl::StrJoin(prediction.sentences(0).words(), "|"), "| |end|.| ");
   EXPECT_EQ(absl::StrJoin(prediction.sentences(1).words(), "|"), "so| |on");
   EXPECT_EQ(prediction.cursor_sentence_index(), 1);
-  EXPECT_EQ(prediction.suggestion_mode(), SUGGESTION_MODE_1);
+  EXPECT_EQ(prediction.suggestion_mode(), SUGGESTION_MODE_COMPLETION);
   EXPECT_EQ(prediction.candidates(0).text(), "one");
   EXPECT_EQ(DominantLanguage(context), 2);
 

@@ -312,7 +312,7 @@ TEST_F(DecodersTest, WithoutASessionEveryAnswerIsEmpty) {
   EXPECT_EQ(decoders_.GetInputContext({}).ByteSizeLong(), 0);
   EXPECT_EQ(decoders_.GetPredictionContext().ByteSizeLong(), 0);
   EXPECT_EQ(decoders_.GetTrainingContext().ByteSizeLong(), 0);
-  EXPECT_EQ(decoders_.GetSuggestionMode(), SUGGESTION_MODE_0);
+  EXPECT_EQ(decoders_.GetSuggestionMode(), SUGGESTION_MODE_NONE);
   EXPECT_THAT(decoders_.GetLanguageModelsContainingTerms("a"), IsEmpty());
 
   // Nor is there one without a language, or with one that has no name.

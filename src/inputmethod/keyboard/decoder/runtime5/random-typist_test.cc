@@ -207,11 +207,11 @@ TEST(RandomTypistTest, TransliterationMorseAndVietnamese) {
   using Mode = KeyboardRuntimeParams::KeyboardMode;
   std::mt19937 random(1);
   for (const Mode mode :
-       {KeyboardRuntimeParams::KEYBOARD_MODE_3, KeyboardRuntimeParams::KEYBOARD_MODE_MORSE,
-        KeyboardRuntimeParams::KEYBOARD_MODE_6}) {
+       {KeyboardRuntimeParams::KEYBOARD_MODE_TRANSLITERATION,
+        KeyboardRuntimeParams::KEYBOARD_MODE_MORSE, KeyboardRuntimeParams::KEYBOARD_MODE_VNI}) {
     for (const char* language : {"en", "zh"}) {
       fixtures::TypistOptions options = OptionsFor(language, random());
-      options.knows_corrections = mode == KeyboardRuntimeParams::KEYBOARD_MODE_3;
+      options.knows_corrections = mode == KeyboardRuntimeParams::KEYBOARD_MODE_TRANSLITERATION;
       options.params.set_keyboard_mode(mode);
       ASSERT_EQ(fixtures::TypeAtRandom(options, MakeSession, random(), /*runs=*/10,
                                        /*run_length=*/100),
@@ -225,7 +225,7 @@ TEST(RandomTypistTest, TransliterationLosesNoLetters) {
   std::mt19937 random(1);
   for (int run = 0; run < 100; ++run) {
     fixtures::TypistOptions options;
-    options.params.set_keyboard_mode(KeyboardRuntimeParams::KEYBOARD_MODE_3);
+    options.params.set_keyboard_mode(KeyboardRuntimeParams::KEYBOARD_MODE_TRANSLITERATION);
     options.params.set_auto_correction(run % 2 == 0);
     const auto session = MakeSession(options);
     fixtures::KeyboardClient client(session.get(), options.params);
@@ -246,7 +246,7 @@ TEST(RandomTypistTest, TransliterationLosesNoLetters) {
 
   // A dictation ends the word, too.
   fixtures::TypistOptions options;
-  options.params.set_keyboard_mode(KeyboardRuntimeParams::KEYBOARD_MODE_3);
+  options.params.set_keyboard_mode(KeyboardRuntimeParams::KEYBOARD_MODE_TRANSLITERATION);
   const auto session = MakeSession(options);
   fixtures::KeyboardClient client(session.get(), options.params);
   client.set_suggests(false);

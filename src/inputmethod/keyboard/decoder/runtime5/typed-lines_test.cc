@@ -172,7 +172,7 @@ TEST_F(TypedLinesTest, SuggestionsOnTheWayChangeNothing) {
 // A result for the keys of the last word can begin with the words before it.
 TEST_F(TypedLinesTest, TransliteratesEachWordOnce) {
   KeyboardRuntimeParams params = fixtures::UsualRuntimeParams();
-  params.set_keyboard_mode(KeyboardRuntimeParams::KEYBOARD_MODE_3);
+  params.set_keyboard_mode(KeyboardRuntimeParams::KEYBOARD_MODE_TRANSLITERATION);
   params.set_auto_correction(false);
   client_->SetParams(params);
   client_->OpenField("thye");

@@ -67,8 +67,9 @@ std::vector<std::string> SuggestPhrases(SuggestionMode mode, const std::vector<s
   const EngineOperationResponse response = Create(TWIDDLER_MULTIWORD)->Handle(nullptr, context);
   for (const DecodedCandidate& phrase : response.candidates()) {
     EXPECT_EQ(phrase.lm_mask(), 0x480000);
-    EXPECT_EQ(phrase.kind(),
-              mode == SUGGESTION_MODE_1 ? DecodedCandidate::KIND_13 : DecodedCandidate::KIND_0);
+    EXPECT_EQ(phrase.kind(), mode == SUGGESTION_MODE_COMPLETION
+                                 ? DecodedCandidate::KIND_UNFINISHED_WORD
+                                 : DecodedCandidate::KIND_WORD);
     phrases.push_back(phrase.text() + (phrase.has_ui_description() ? "*" : "") + " " +
                       std::to_string(static_cast<int>(phrase.score())));
   }
@@ -85,17 +86,17 @@ TEST(EngineTest, SuggestsPhrasesThatTheHostOffered) {
   state->Add(phrase, 1);
 
   // The first candidate that begins a phrase decides, in its place in the text.
-  EXPECT_THAT(SuggestPhrases(SUGGESTION_MODE_1, {"the", " ", "golden", " ", "gat"},
+  EXPECT_THAT(SuggestPhrases(SUGGESTION_MODE_COMPLETION, {"the", " ", "golden", " ", "gat"},
                              {"hat", "gate", "silver"}),
               ElementsAre("gate bridge -3"));
-  EXPECT_THAT(SuggestPhrases(SUGGESTION_MODE_1, {"si"}, {"silver"}),
+  EXPECT_THAT(SuggestPhrases(SUGGESTION_MODE_COMPLETION, {"si"}, {"silver"}),
               ElementsAre("silver lining* -3"));
-  EXPECT_THAT(SuggestPhrases(SUGGESTION_MODE_2, {"the", " ", "golden", " "}),
+  EXPECT_THAT(SuggestPhrases(SUGGESTION_MODE_NEXT_WORD, {"the", " ", "golden", " "}),
               ElementsAre("gate bridge -10"));
-  EXPECT_THAT(SuggestPhrases(SUGGESTION_MODE_2, {"the"}), IsEmpty());
-  EXPECT_THAT(SuggestPhrases(SUGGESTION_MODE_3, {"golden"}), IsEmpty());
+  EXPECT_THAT(SuggestPhrases(SUGGESTION_MODE_NEXT_WORD, {"the"}), IsEmpty());
+  EXPECT_THAT(SuggestPhrases(SUGGESTION_MODE_SENTENCE_START, {"golden"}), IsEmpty());
   state->Clear();
-  EXPECT_THAT(SuggestPhrases(SUGGESTION_MODE_2, {"golden"}), IsEmpty());
+  EXPECT_THAT(SuggestPhrases(SUGGESTION_MODE_NEXT_WORD, {"golden"}), IsEmpty());
 }
 
 }  // namespace

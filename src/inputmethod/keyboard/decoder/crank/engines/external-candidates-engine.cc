@@ -8,7 +8,7 @@
 namespace keyboard::decoder::crank {
 
 ExternalCandidatesEngine::ExternalCandidatesEngine()
-    : Engine(HOST_APPLICATION_CANDIDATE_ENGINE, {SUGGESTION_MODE_4}) {}
+    : Engine(HOST_APPLICATION_CANDIDATE_ENGINE, {SUGGESTION_MODE_EMPTY_FIELD}) {}
 
 void ExternalCandidatesEngine::SetRuntimeParams(const EngineRuntimeParams& params) {
   texts_.assign(params.candidates().begin(), params.candidates().end());
@@ -20,9 +20,9 @@ EngineOperationResponse ExternalCandidatesEngine::Handle(bad_word::BadWordServic
   for (const std::string& text : texts_) {
     DecodedCandidate* const candidate = response.add_candidates();
     candidate->set_text(text);
-    candidate->set_kind(DecodedCandidate::KIND_0);
+    candidate->set_kind(DecodedCandidate::KIND_WORD);
     candidate->set_lm_mask(1 << LanguageModelDescriptor::HOST_APPLICATION_CANDIDATE);
-    candidate->set_origin(DecodedCandidate::ORIGIN_4);
+    candidate->set_origin(DecodedCandidate::ORIGIN_OUTSIDE);
     VLOG(2) << "Handle(): generated candidate :" << CandidateDebugString(*candidate);
   }
   return response;

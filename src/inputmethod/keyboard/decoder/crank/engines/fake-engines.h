@@ -10,7 +10,7 @@ namespace keyboard::decoder::crank {
 // Always suggests the same word, for hosts that test their side.
 class FakeEngine : public Engine {
  public:
-  FakeEngine() : Engine(FAKE, {SUGGESTION_MODE_2, SUGGESTION_MODE_3}) {}
+  FakeEngine() : Engine(FAKE, {SUGGESTION_MODE_NEXT_WORD, SUGGESTION_MODE_SENTENCE_START}) {}
 
   EngineOperationResponse Handle(bad_word::BadWordServiceInterface*,
                                  const EngineOperationContext&) override {
@@ -24,7 +24,7 @@ class FakeEngine : public Engine {
 // The same for an engine that depends on another one.
 class FakeDependentEngine : public Engine {
  public:
-  FakeDependentEngine() : Engine(FAKE_DEPENDENT, {SUGGESTION_MODE_3}) {}
+  FakeDependentEngine() : Engine(FAKE_DEPENDENT, {SUGGESTION_MODE_SENTENCE_START}) {}
 
   EngineOperationResponse Handle(bad_word::BadWordServiceInterface*,
                                  const EngineOperationContext&) override {

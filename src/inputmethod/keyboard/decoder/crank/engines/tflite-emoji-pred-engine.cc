@@ -22,9 +22,9 @@ namespace {
 
 DecodedCandidate Prototype() {
   DecodedCandidate candidate;
-  candidate.set_kind(DecodedCandidate::KIND_3);
+  candidate.set_kind(DecodedCandidate::KIND_EMOJI);
   candidate.set_lm_mask(1 << LanguageModelDescriptor::CRANK_TIV_EMOJI);
-  candidate.set_origin(DecodedCandidate::ORIGIN_4);
+  candidate.set_origin(DecodedCandidate::ORIGIN_OUTSIDE);
   return candidate;
 }
 

@@ -14,9 +14,9 @@ namespace {
 
 DecodedCandidate Prototype() {
   DecodedCandidate candidate;
-  candidate.set_kind(DecodedCandidate::KIND_0);
+  candidate.set_kind(DecodedCandidate::KIND_WORD);
   candidate.set_lm_mask(1 << LanguageModelDescriptor::CRANK_TIV_NWP);
-  candidate.set_origin(DecodedCandidate::ORIGIN_0);
+  candidate.set_origin(DecodedCandidate::ORIGIN_DECODER);
   return candidate;
 }
 

@@ -14,7 +14,7 @@
 namespace keyboard::decoder::crank {
 
 TokenEngine::TokenEngine(EngineType type, DecodedCandidate prototype)
-    : Engine(type, {SUGGESTION_MODE_2}), prototype_(std::move(prototype)) {}
+    : Engine(type, {SUGGESTION_MODE_NEXT_WORD}), prototype_(std::move(prototype)) {}
 
 void TokenEngine::Predict(const std::vector<int32_t>& tokens, const std::string& preceding_text,
                           bad_word::BadWordServiceInterface* bad_words,

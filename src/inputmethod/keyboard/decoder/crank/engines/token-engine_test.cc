@@ -135,7 +135,7 @@ TEST_F(TokenEngineTest, SuggestsEmojiThatFewPeopleUse) {
   EXPECT_NEAR(response_.unk_score(), -2.1283, 1e-4);
   EXPECT_EQ(response_.unk_threshold(), -6);
   EXPECT_EQ(response_.candidates(0).lm_mask(), 0x1000000);
-  EXPECT_EQ(response_.candidates(0).kind(), DecodedCandidate::KIND_3);
+  EXPECT_EQ(response_.candidates(0).kind(), DecodedCandidate::KIND_EMOJI);
 
   EXPECT_EQ(Suggest({"A", "🦄"}).size(), 3u);  // an emoji is no unknown word
   EXPECT_THAT(Suggest({"a", "unicorn"}), IsEmpty());

@@ -20,7 +20,7 @@ constexpr int kSources =
 }  // namespace
 
 TwiddlerMultiwordEngine::TwiddlerMultiwordEngine(const EngineDefinition& definition)
-    : Engine(TWIDDLER_MULTIWORD, {SUGGESTION_MODE_1, SUGGESTION_MODE_2}),
+    : Engine(TWIDDLER_MULTIWORD, {SUGGESTION_MODE_COMPLETION, SUGGESTION_MODE_NEXT_WORD}),
       phrases_(lm::GetGlobalTwiddlerState()),
       score_boost_(GetFloatParam(definition.params(), "twiddler_multiword_score_boost", 1)),
       suggest_score_(GetFloatParam(definition.params(), "twiddler_multiword_suggest_score", -10)) {}
@@ -40,21 +40,21 @@ EngineOperationResponse TwiddlerMultiwordEngine::Handle(bad_word::BadWordService
   }
   const auto& words = prediction.sentences().rbegin()->words();
   switch (prediction.suggestion_mode()) {
-    case SUGGESTION_MODE_1: {
+    case SUGGESTION_MODE_COMPLETION: {
       VLOG(2) << log_start << "COMPLETION MODE.";
       const auto end = words.empty() ? words.end() : words.end() - 1;
       const std::string before = absl::StrJoin(words.begin(), end, " ");
       for (const DecodedCandidate& candidate : prediction.candidates()) {
         VLOG(2) << log_start << ": Given decoder candidate: " << candidate.text();
-        const Start start{candidate.text(), DecodedCandidate::KIND_13,
+        const Start start{candidate.text(), DecodedCandidate::KIND_UNFINISHED_WORD,
                           candidate.score() + score_boost_};
         if (AddPhrases(before, start, &response)) break;
       }
       break;
     }
-    case SUGGESTION_MODE_2:
+    case SUGGESTION_MODE_NEXT_WORD:
       VLOG(2) << log_start << "PREDICTION MODE.";
-      AddPhrases(absl::StrJoin(words, " "), {"", DecodedCandidate::KIND_0, suggest_score_},
+      AddPhrases(absl::StrJoin(words, " "), {"", DecodedCandidate::KIND_WORD, suggest_score_},
                  &response);
       break;
     default:
@@ -82,7 +82,7 @@ bool TwiddlerMultiwordEngine::AddPhrases(const std::string& context, const Start
     candidate->set_score(start.score);
     candidate->set_kind(start.kind);
     candidate->set_lm_mask(kSources);
-    candidate->set_origin(DecodedCandidate::ORIGIN_5);
+    candidate->set_origin(DecodedCandidate::ORIGIN_MULTI_WORD_ENGINE);
     if (phrase->ui_description.empty()) {
       VLOG(2) << log_start << " : Candidate with no ui_description encountered. : "
               << CandidateDebugString(*candidate);

@@ -25,7 +25,7 @@ bool IsFrom(const EngineOperationResponse& response,
 
 void JoinSources(const DecodedCandidate& other, DecodedCandidate* candidate) {
   candidate->set_lm_mask(candidate->lm_mask() | other.lm_mask());
-  if (other.origin() == DecodedCandidate::ORIGIN_4) candidate->set_origin(other.origin());
+  if (other.origin() == DecodedCandidate::ORIGIN_OUTSIDE) candidate->set_origin(other.origin());
 }
 
 void MergeByText(const CandidateList& others, CandidateList* list) {

@@ -105,7 +105,7 @@ ReadingTextSyllableBasedPartialSelectionGenerator::ComputePartialSelections(
                                    /*raw_key=*/true);
     candidate.decoder_index = 1;
     if (adds_readings) {
-      AddReadingInfo(candidate, /*is_free=*/syllable.kind == SyllableSet::KIND_3,
+      AddReadingInfo(candidate, /*is_free=*/syllable.kind == SyllableSet::KIND_FREE_READING,
                      request.reading_infos);
       if (params_.extra_readings_limit() >= 1 && absl::StartsWith(typed, syllable.text) &&
           syllable.text.size() > best_beginning.text.size()) {

@@ -143,7 +143,7 @@ void SyllablePartialSelectionGenerator::AddSyllables(const ReadingTextHypInfo& r
     const float base_cost = params_.selection_cost_offset() + i * params_.unmatched_position_cost();
     for (const Match& match : matches[i]) {
       const std::string text = kept + std::string(match.text);
-      if (!is_only_reading && match.syllables->kind() == SyllableSet::KIND_1 &&
+      if (!is_only_reading && match.syllables->kind() == SyllableSet::KIND_ONLY_AS_TYPED &&
           !IsTyped(text, range)) {
         continue;
       }

@@ -140,7 +140,7 @@ void SyllableTable::BuildReverseLookup(const ::fst::SymbolTable* symbols) {
 
   std::map<std::string, uint16_t> sets;
   for (size_t i = 0; i < syllable_sets_.size(); ++i) {
-    if (syllable_sets_[i].kind() == SyllableSet::KIND_1) continue;
+    if (syllable_sets_[i].kind() == SyllableSet::KIND_ONLY_AS_TYPED) continue;
     for (const SyllableInfo& info : syllable_sets_[i].syllables()) {
       if (info.has_symbol_set()) {
         for (const std::string& text : info.symbol_set().symbols()) sets.try_emplace(text, i);

@@ -37,7 +37,7 @@ class SyllableTable {
   struct ScoredSyllable {
     std::string text;
     float score = 0;  // sum over its characters; higher is better
-    fst::SyllableSet::Kind kind = fst::SyllableSet::KIND_0;
+    fst::SyllableSet::Kind kind = fst::SyllableSet::KIND_SYLLABLE;
     bool reading_only = false;  // never offered itself
   };
 

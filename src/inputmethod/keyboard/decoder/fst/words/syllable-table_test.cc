@@ -46,7 +46,7 @@ class SyllableTableTest : public testing::Test {
     AddSymbols({"重", "周"}, &sets_["zho"]);
     AddSymbols({"周", "之"}, &sets_["zh"]);
     AddSymbols({"这"}, &sets_["z"]);
-    sets_["z"].set_kind(SyllableSet::KIND_1);
+    sets_["z"].set_kind(SyllableSet::KIND_ONLY_AS_TYPED);
     sets_["zh"].set_reading_only(true);
   }
 

@@ -112,7 +112,7 @@ class AdaptationLearnerTest : public testing::Test {
     span.set_source(TextSpan::TAP);
     span.set_text(std::string(text));
     *span.add_candidates() = offered;
-    *span.add_candidates() = Candidate(typed, DecodedCandidate::KIND_1, -8);
+    *span.add_candidates() = Candidate(typed, DecodedCandidate::KIND_TYPED_TEXT, -8);
     return span;
   }
 
@@ -156,7 +156,7 @@ TEST_F(AdaptationLearnerTest, JudgesTheFirstCandidate) {
   settings_.mutable_autocorrection()->set_missed_autocorrection_step(0.25f);
   settings_.mutable_autocorrection()->set_outlier_distance(4);
   Start();
-  DecodedCandidate hello = Candidate("hello", DecodedCandidate::KIND_0, -6);
+  DecodedCandidate hello = Candidate("hello", DecodedCandidate::KIND_WORD, -6);
   hello.set_autocorrect_eligible(true);
   Learn(Offered("gello", hello, "hello"));
   EXPECT_FLOAT_EQ(penalty(), 10.25f) << "it should have been corrected";
@@ -181,7 +181,7 @@ TEST_F(AdaptationLearnerTest, CompletionsAndUserModelsFollow) {
   absolute(settings_.mutable_oov_cost(), 1, 0, 10);
   Start();
   // The user's history alone pushed a completion that nobody wanted.
-  DecodedCandidate zorblax = Candidate("zorblax", DecodedCandidate::KIND_0, -5);
+  DecodedCandidate zorblax = Candidate("zorblax", DecodedCandidate::KIND_WORD, -5);
   zorblax.set_ends_with_word_piece(true);
   zorblax.set_lm_mask(1 << 3);
   zorblax.add_lm_type_scores(-2);

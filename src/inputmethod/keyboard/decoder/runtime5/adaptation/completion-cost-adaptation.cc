@@ -114,7 +114,8 @@ class CompletionCostAdaptation : public AdaptationModule {
   }
 
   bool IsOurs(const CandidateEvaluation& candidate) const {
-    return candidate.locale_id() == decoder_id_ || candidate.kind() == DecodedCandidate::KIND_1;
+    return candidate.locale_id() == decoder_id_ ||
+           candidate.kind() == DecodedCandidate::KIND_TYPED_TEXT;
   }
 
   const Cost& cost_;

@@ -77,8 +77,8 @@ class SpanEvaluator {
       *evaluation->mutable_primary_candidate() = Evaluate(span.typed_text_candidate());
     }
     for (const DecodedCandidate& candidate : span.candidates()) {
-      const bool is_primary =
-          !evaluation->has_primary_candidate() && candidate.kind() == DecodedCandidate::KIND_1;
+      const bool is_primary = !evaluation->has_primary_candidate() &&
+                              candidate.kind() == DecodedCandidate::KIND_TYPED_TEXT;
       *(is_primary ? evaluation->mutable_primary_candidate() : evaluation->add_other_candidates()) =
           Evaluate(candidate);
     }

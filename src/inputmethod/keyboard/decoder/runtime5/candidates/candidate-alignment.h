@@ -27,12 +27,13 @@ namespace decoder {
 // is no word, or not typed as it stands.
 namespace alignment {
 using Kind = DecodedCandidate::AlignmentEntry::Kind;
-inline constexpr Kind kBoundary = DecodedCandidate::AlignmentEntry::ALIGNMENT_0;
-inline constexpr Kind kText = DecodedCandidate::AlignmentEntry::ALIGNMENT_1;  // in bytes
-inline constexpr Kind kWord = DecodedCandidate::AlignmentEntry::ALIGNMENT_2;
-inline constexpr Kind kEnd = DecodedCandidate::AlignmentEntry::ALIGNMENT_3;  // of a span group
-inline constexpr Kind kSpans = DecodedCandidate::AlignmentEntry::ALIGNMENT_4;
-inline constexpr Kind kLiteral = DecodedCandidate::AlignmentEntry::ALIGNMENT_5;  // typed as it is
+inline constexpr Kind kBoundary = DecodedCandidate::AlignmentEntry::ALIGNMENT_END_OF_GROUP;
+inline constexpr Kind kText = DecodedCandidate::AlignmentEntry::ALIGNMENT_TEXT_BYTES;  // in bytes
+inline constexpr Kind kWord = DecodedCandidate::AlignmentEntry::ALIGNMENT_DECODED_WORDS;
+inline constexpr Kind kEnd = DecodedCandidate::AlignmentEntry::ALIGNMENT_UNITS;  // of a span group
+inline constexpr Kind kSpans = DecodedCandidate::AlignmentEntry::ALIGNMENT_INPUT_SPANS;
+inline constexpr Kind kLiteral =
+    DecodedCandidate::AlignmentEntry::ALIGNMENT_MARKED_WORDS;  // typed as it is
 }  // namespace alignment
 
 // Makes a candidate piece by piece.

@@ -102,7 +102,7 @@ bool LanguageUtilsDelegator::NeedsAutoSpace(const InputContext& context, int sta
     if (!EndsWithWordConnector(before.text()) && !TextStartsWithEmoji(before.text())) return false;
   }
   // The user has written over the space that was there, and means it.
-  if (FlagGuardEnabled(FlagGuards::GUARD_1) && before.has_original_span() &&
+  if (FlagGuardEnabled(FlagGuards::GUARD_OVERWRITTEN_SPACES) && before.has_original_span() &&
       IsAutomaticSpace(before.original_span())) {
     return false;
   }

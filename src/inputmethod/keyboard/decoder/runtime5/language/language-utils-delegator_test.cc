@@ -80,7 +80,7 @@ TEST_F(LanguageUtilsDelegatorTest, LeavesWhatTheUserWroteOverASpace) {
   context.mutable_spans(1)->mutable_original_span()->set_source(
       TextSpan::AUTOSPACE_AFTER_PUNCTUATION);
   FlagGuards guards;
-  guards.add_guards(FlagGuards::GUARD_1);
+  guards.add_guards(FlagGuards::GUARD_OVERWRITTEN_SPACES);
   SetFlagGuards(guards);
   int start = 2, end = 3;
   languages.InsertAutoSpaceBeforeComposing(&start, &end, &context);

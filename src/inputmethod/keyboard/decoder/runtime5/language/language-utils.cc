@@ -458,7 +458,8 @@ class LanguageUtils : public LanguageUtilsInterface {
 
   // The keys that are typed and the text that they make are two things.
   bool HasTransliteration() const {
-    return decoding_context_->keyboard_mode() == KeyboardRuntimeParams::KEYBOARD_MODE_3;
+    return decoding_context_->keyboard_mode() ==
+           KeyboardRuntimeParams::KEYBOARD_MODE_TRANSLITERATION;
   }
 
   SentenceRules sentence_rules() const { return SentenceRules(this, &abbreviations_); }

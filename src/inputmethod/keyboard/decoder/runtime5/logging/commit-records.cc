@@ -126,9 +126,9 @@ UserEditMetadata::EditKind ClassifyUserEdit(const TextSpan& span, const TextSpan
   if (text == reference_text) return UserEditMetadata::SAME_TEXT;
   const auto& candidates = CandidatesForSpan(reference);
   if (const DecodedCandidate* const candidate = FindText(candidates, span.text())) {
-    if (candidate->kind() == DecodedCandidate::KIND_1) return UserEditMetadata::TYPED_TEXT;
+    if (candidate->kind() == DecodedCandidate::KIND_TYPED_TEXT) return UserEditMetadata::TYPED_TEXT;
     // The typed text itself doesn't count.
-    const int first = candidates[0].kind() == DecodedCandidate::KIND_1 ? 1 : 0;
+    const int first = candidates[0].kind() == DecodedCandidate::KIND_TYPED_TEXT ? 1 : 0;
     return candidate == &candidates[first] ? UserEditMetadata::FIRST_CANDIDATE
                                            : UserEditMetadata::OTHER_CANDIDATE;
   }

@@ -68,7 +68,7 @@ EmojiUsage EmojiUsageOf(const TextSpan& span, const TextSpan& typed,
     return kOtherPicked;
   }
   const DecodedCandidate& picked = typed.candidates(index);
-  const bool is_emoji = picked.kind() == DecodedCandidate::KIND_3;
+  const bool is_emoji = picked.kind() == DecodedCandidate::KIND_EMOJI;
   return is_emoji && picked.text() == span.text() ? kPicked : kOtherPicked;
 }
 
@@ -77,7 +77,7 @@ void RecordEmojiUsage(const TextSpan& span, const DecoderResponseMetadata& respo
   const TextSpan& typed = span.has_original_span() ? span.original_span() : span;
   const auto& candidates = typed.candidates();
   if (std::none_of(candidates.begin(), candidates.end(), [](const DecodedCandidate& candidate) {
-        return candidate.kind() == DecodedCandidate::KIND_3;
+        return candidate.kind() == DecodedCandidate::KIND_EMOJI;
       })) {
     return;
   }

@@ -84,10 +84,10 @@ TextSpan Typed() {
   span.set_text("hellp");
   span.set_locale_id(1);
   *span.mutable_touch_data() = fixtures::Taps("hellp");
-  AddCandidate("hellp", 0, -0.5, DecodedCandidate::KIND_1, &span);
-  AddCandidate("hello", 2, -2.5, DecodedCandidate::KIND_0, &span);
+  AddCandidate("hellp", 0, -0.5, DecodedCandidate::KIND_TYPED_TEXT, &span);
+  AddCandidate("hello", 2, -2.5, DecodedCandidate::KIND_WORD, &span);
   span.mutable_candidates(1)->set_is_autocorrection(true);
-  AddCandidate("help", 2, -5, DecodedCandidate::KIND_0, &span);
+  AddCandidate("help", 2, -5, DecodedCandidate::KIND_WORD, &span);
   return span;
 }
 
@@ -238,8 +238,8 @@ TEST_F(PelltraxLoggerTest, ReportsRevertsDeletionsAndSpaces) {
 
 TEST_F(PelltraxLoggerTest, ReportsTheUseOfOfferedEmoji) {
   TextSpan typed = SpanOf(TextSpan::TAP, "party", nullptr);
-  AddCandidate("party", 2, 0, DecodedCandidate::KIND_0, &typed);
-  AddCandidate("🎉", 0, 0, DecodedCandidate::KIND_3, &typed);
+  AddCandidate("party", 2, 0, DecodedCandidate::KIND_WORD, &typed);
+  AddCandidate("🎉", 0, 0, DecodedCandidate::KIND_EMOJI, &typed);
   const struct {
     const char* text;
     int index;  // as the client says

@@ -33,12 +33,12 @@ TEST(DecodingContextTest, ReplacesAllParameters) {
 
 TEST(FlagGuardsTest, SwitchesOnWhatIsListed) {
   FlagGuards guards;
-  guards.add_guards(FlagGuards::GUARD_2);
+  guards.add_guards(FlagGuards::GUARD_DICTATION_IN_TRAINING_CACHE);
   SetFlagGuards(guards);
   EXPECT_FALSE(FlagGuardEnabled(FlagGuards::GUARD_0));
-  EXPECT_TRUE(FlagGuardEnabled(FlagGuards::GUARD_2));
+  EXPECT_TRUE(FlagGuardEnabled(FlagGuards::GUARD_DICTATION_IN_TRAINING_CACHE));
   SetFlagGuards(FlagGuards());
-  EXPECT_FALSE(FlagGuardEnabled(FlagGuards::GUARD_2));
+  EXPECT_FALSE(FlagGuardEnabled(FlagGuards::GUARD_DICTATION_IN_TRAINING_CACHE));
 }
 
 }  // namespace

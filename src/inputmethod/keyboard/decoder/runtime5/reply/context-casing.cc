@@ -28,8 +28,8 @@ std::string ApplyContextCasing(const LanguageUtilsInterface& language_utils, std
   if (last >= 0 && last < context.spans_size()) typed = context.spans(last).transliteration();
   if (typed.empty()) typed = GetComposingText(context);
 
-  const bool shifted = context.shift_mode() == SHIFT_MODE_1;
-  if (context.shift_mode() == SHIFT_MODE_2 ||
+  const bool shifted = context.shift_mode() == SHIFT_MODE_NEXT;
+  if (context.shift_mode() == SHIFT_MODE_ALL ||
       (shifted && caps_mode == Params::CAPS_MODE_CHARACTERS) ||
       (!keep_case && Utf8LengthInChars(typed) >= 2 && language_utils.IsUpperCase(typed))) {
     return language_utils.ToUpperCase(text);

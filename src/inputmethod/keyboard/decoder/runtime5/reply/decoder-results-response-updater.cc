@@ -134,8 +134,8 @@ void DecoderResultsResponseUpdater::MarkMultiCharacterCandidates() {
   TextSpan* const span = LastComposingSpan();
   if (span == nullptr) return;
   for (DecodedCandidate& candidate : *span->mutable_candidates()) {
-    const bool stays = candidate.kind() == DecodedCandidate::KIND_1 ||
-                       candidate.kind() == DecodedCandidate::KIND_11;
+    const bool stays = candidate.kind() == DecodedCandidate::KIND_TYPED_TEXT ||
+                       candidate.kind() == DecodedCandidate::KIND_READING_PART;
     candidate.set_hide_from_strip(!stays && Utf8LengthInChars(candidate.text()) != 1);
   }
 }
@@ -219,8 +219,9 @@ bool DecoderResultsResponseUpdater::IsNewWord(std::string_view text, int sources
 
 void DecoderResultsResponseUpdater::AddTypedText() {
   const std::string& text = input_->typed_text;
-  if (text.empty() || params_->keyboard_mode() == Params::KEYBOARD_MODE_3) return;
-  typed_candidate_ = AddCopy(CandidateFromComposingSpans(*context_), DecodedCandidate::KIND_1);
+  if (text.empty() || params_->keyboard_mode() == Params::KEYBOARD_MODE_TRANSLITERATION) return;
+  typed_candidate_ =
+      AddCopy(CandidateFromComposingSpans(*context_), DecodedCandidate::KIND_TYPED_TEXT);
   const int sources = deps_.decoder_utils->GetVocabularySources(typed_candidate_->text());
   typed_candidate_->set_lm_mask(sources);
   typed_candidate_->set_is_new_word(IsNewWord(typed_candidate_->text(), sources));
@@ -244,7 +245,7 @@ void DecoderResultsResponseUpdater::AddTypedText() {
 
 void DecoderResultsResponseUpdater::AddShortcut() {
   std::string key = input_->typed_text;
-  if (params_->keyboard_mode() == Params::KEYBOARD_MODE_3) {
+  if (params_->keyboard_mode() == Params::KEYBOARD_MODE_TRANSLITERATION) {
     key = span_->transliteration();
   } else if (key.empty() && is_gesture_ && !results_.empty()) {
     key = results_[top_result_].text();
@@ -264,7 +265,7 @@ void DecoderResultsResponseUpdater::AddShortcut() {
   const std::string text =
       ApplyContextCasing(*deps_.language_utils, expansion.text, *context_,
                          deps_.decoding_context->caps_mode(), /*keep_case=*/true);
-  shortcut_candidate_ = AddCandidate(text, DecodedCandidate::KIND_0,
+  shortcut_candidate_ = AddCandidate(text, DecodedCandidate::KIND_WORD,
                                      deps_.decoder_utils->GetVocabularySources(expansion.text) |
                                          SourceBit(LanguageModelDescriptor::SHORTCUT));
   shortcut_leads_ = is_gesture_ && expansion.leads;
@@ -291,7 +292,7 @@ void DecoderResultsResponseUpdater::AddEmojiShortcut(std::string_view key) {
   if (emoji == nullptr) return;
   if (deps_.decoder_utils->IsBlacklisted(*emoji)) return ReportBlacklisted(*emoji);
   if (NumWanted() < 2) return;
-  shortcut_candidate_ = AddCandidate(*emoji, DecodedCandidate::KIND_3,
+  shortcut_candidate_ = AddCandidate(*emoji, DecodedCandidate::KIND_EMOJI,
                                      deps_.decoder_utils->GetVocabularySources(*emoji) |
                                          SourceBit(LanguageModelDescriptor::EMOJI_SHORTCUT));
   shortcut_leads_ = !is_gesture_;  // a gesture takes the first candidate: that must stay a word
@@ -305,14 +306,15 @@ void DecoderResultsResponseUpdater::AddCorrectionThatWasReverted() {
   }
   const std::string& text = span_->original_span().original_span().text();
   if (text.empty() || FindByText(text, span_) != nullptr) return;
-  AddCandidate(text, DecodedCandidate::KIND_1, deps_.decoder_utils->GetVocabularySources(text));
+  AddCandidate(text, DecodedCandidate::KIND_TYPED_TEXT,
+               deps_.decoder_utils->GetVocabularySources(text));
 }
 
 // "Www" gets its capital from the start of the sentence, and nobody wants it.
 void DecoderResultsResponseUpdater::AddLowerCaseWww() {
   if (!span_->starts_sentence() || span_->text() != "Www") return;
   const std::string text = deps_.language_utils->ToLowerCase(span_->text());
-  AddCandidate(text, DecodedCandidate::KIND_0, deps_.decoder_utils->GetVocabularySources(text))
+  AddCandidate(text, DecodedCandidate::KIND_WORD, deps_.decoder_utils->GetVocabularySources(text))
       ->set_is_autocorrection(true);
   correction_decided_ = true;
 }
@@ -333,7 +335,7 @@ void DecoderResultsResponseUpdater::AddResults() {
   int counted = 0;
   for (const DecodedCandidate* each : TopResultFirst()) {
     const DecodedCandidate& result = *each;
-    const bool counts = result.kind() != DecodedCandidate::KIND_11;
+    const bool counts = result.kind() != DecodedCandidate::KIND_READING_PART;
     if (counts && counted >= wanted) continue;
     if (result.text().empty()) {
       LOG(ERROR) << "Unexpected empty result.";
@@ -342,7 +344,7 @@ void DecoderResultsResponseUpdater::AddResults() {
     const std::string text = Normalize(result.text());
     if (text != result.text()) original_texts_.emplace(text, result.text());
 
-    const bool is_punctuation = result.kind() == DecodedCandidate::KIND_2;
+    const bool is_punctuation = result.kind() == DecodedCandidate::KIND_PUNCTUATION;
     if (!is_punctuation && span_->source() == TextSpan::USER_EDIT && span_->has_original_span() &&
         span_->original_span().text() == text) {
       continue;
@@ -353,12 +355,13 @@ void DecoderResultsResponseUpdater::AddResults() {
     } else if (shortcut_candidate_ != nullptr && text == shortcut_candidate_->text()) {
       candidate = shortcut_candidate_;
     } else if (is_punctuation) {
-      AddCopy(result, DecodedCandidate::KIND_2);
+      AddCopy(result, DecodedCandidate::KIND_PUNCTUATION);
       ++counted;
       continue;
     } else if (deps_.decoder->ShouldPredictPunctuation(text)) {
       if (!deps_.experiment_params->enable_punctuation_prediction()) continue;
-      AddCopy(result, DecodedCandidate::KIND_2)->set_origin(DecodedCandidate::ORIGIN_4);
+      AddCopy(result, DecodedCandidate::KIND_PUNCTUATION)
+          ->set_origin(DecodedCandidate::ORIGIN_OUTSIDE);
       ++counted;
       continue;
     } else {
@@ -383,7 +386,7 @@ DecodedCandidate* DecoderResultsResponseUpdater::AddResult(const DecodedCandidat
   }
   const int sources = deps_.decoder_utils->GetVocabularySources(result.text());
   const auto is_kind_11 = [](const DecodedCandidate& candidate) {
-    return candidate.kind() == DecodedCandidate::KIND_11;
+    return candidate.kind() == DecodedCandidate::KIND_READING_PART;
   };
   for (DecodedCandidate& candidate : *span_->mutable_candidates()) {
     if (candidate.text() != text || is_kind_11(candidate) != is_kind_11(result)) continue;
@@ -406,35 +409,36 @@ void DecoderResultsResponseUpdater::SetKind(const DecodedCandidate& result,
   const std::string& text = result.text();
   const bool is_partial = result.partial_selection_length() > 0;
   const bool continues_partial = IsComposingPartialSelection(*context_);
-  if (params_->keyboard_mode() == Params::KEYBOARD_MODE_3 && (is_partial || continues_partial)) {
+  if (params_->keyboard_mode() == Params::KEYBOARD_MODE_TRANSLITERATION &&
+      (is_partial || continues_partial)) {
     candidate->set_capitalized_input_text(
         ApplyContextCasing(language_utils, result.input_text(), *context_,
                            deps_.decoding_context->caps_mode(), /*keep_case=*/false));
-    candidate->set_kind(DecodedCandidate::KIND_9);
-  } else if (is_partial && result.kind() != DecodedCandidate::KIND_11) {
-    candidate->set_kind(DecodedCandidate::KIND_10);
+    candidate->set_kind(DecodedCandidate::KIND_TRANSLITERATED_PART);
+  } else if (is_partial && result.kind() != DecodedCandidate::KIND_READING_PART) {
+    candidate->set_kind(DecodedCandidate::KIND_PARTIAL_SELECTION);
   }
 
   if (result.ends_with_word_piece() && !result.is_multi_word()) {
-    candidate->set_kind(DecodedCandidate::KIND_13);
+    candidate->set_kind(DecodedCandidate::KIND_UNFINISHED_WORD);
   } else if (TextStartsWithEmoji(text)) {
-    candidate->set_kind(DecodedCandidate::KIND_3);
+    candidate->set_kind(DecodedCandidate::KIND_EMOJI);
   } else if (language_utils.MixesDigitsAndLetters(text)) {
-    candidate->set_kind(DecodedCandidate::KIND_5);
+    candidate->set_kind(DecodedCandidate::KIND_WITH_DIGITS);
   } else if (language_utils.IsDigitString(text)) {
-    candidate->set_kind(DecodedCandidate::KIND_6);
+    candidate->set_kind(DecodedCandidate::KIND_NUMBER);
   } else if (continues_partial) {
     return;
   } else if (IsMultiWordCandidate(*candidate)) {
-    candidate->set_kind(DecodedCandidate::KIND_7);
+    candidate->set_kind(DecodedCandidate::KIND_SEVERAL_SPANS);
   } else if (HasMultiSpanGroup(*candidate)) {
-    candidate->set_kind(DecodedCandidate::KIND_8);
+    candidate->set_kind(DecodedCandidate::KIND_JOINED_SPANS);
   } else if (!result.is_multi_word()) {
     return;
   } else if (params_->inline_multi_word_suggestions() && !is_gesture_) {
-    candidate->set_kind(DecodedCandidate::KIND_14);
+    candidate->set_kind(DecodedCandidate::KIND_INLINE_PHRASE);
   } else if (result.ends_with_word_piece()) {
-    candidate->set_kind(DecodedCandidate::KIND_13);
+    candidate->set_kind(DecodedCandidate::KIND_UNFINISHED_WORD);
   }
 }
 
@@ -442,7 +446,7 @@ void DecoderResultsResponseUpdater::SetKind(const DecodedCandidate& result,
 void DecoderResultsResponseUpdater::ConsiderForCorrection(const DecodedCandidate& result,
                                                           const std::string& text,
                                                           DecodedCandidate* candidate) {
-  const bool transliterates = params_->keyboard_mode() == Params::KEYBOARD_MODE_3;
+  const bool transliterates = params_->keyboard_mode() == Params::KEYBOARD_MODE_TRANSLITERATION;
   if (correction_decided_ || !params_->auto_correction() ||
       span_->source() == TextSpan::USER_EDIT || span_->touch_data().touch_points().empty() ||
       (transliterates && !IsComposingPartialSelection(*context_)) ||
@@ -500,7 +504,7 @@ void DecoderResultsResponseUpdater::OrderGestureCandidates() {
                            deps_.decoding_context->caps_mode(), /*keep_case=*/false);
     if (!text.empty() && NumWanted() > 1 && FindByText(text, span_) == nullptr) {
       const int sources = deps_.decoder_utils->GetVocabularySources(text);
-      DecodedCandidate* candidate = AddCandidate(text, DecodedCandidate::KIND_1, sources);
+      DecodedCandidate* candidate = AddCandidate(text, DecodedCandidate::KIND_TYPED_TEXT, sources);
       candidate->set_is_new_word(IsNewWord(text, sources));
       MoveTo(1, candidate, span_);
     }
@@ -512,7 +516,7 @@ void DecoderResultsResponseUpdater::OrderTapCandidates() {
   if (shortcut_candidate_ == nullptr) return;
   if (shortcut_leads_ && span_->candidates_size() >= 2) {
     span_->mutable_candidates()->SwapElements(0, 1);
-  } else if (params_->keyboard_mode() == Params::KEYBOARD_MODE_3) {
+  } else if (params_->keyboard_mode() == Params::KEYBOARD_MODE_TRANSLITERATION) {
     span_->mutable_candidates(0)->set_is_autocorrection(true);
   }
 }

@@ -141,7 +141,7 @@ class ResponseUpdaterTest : public ::testing::Test {
 TEST_F(ResponseUpdaterTest, OffersTypedTextAndCorrection) {
   EXPECT_THAT(Update({Result("hello"), Result("hollow")}),
               ElementsAre("gello", "*hello", "hollow"));
-  EXPECT_EQ(span()->candidates(0).kind(), DecodedCandidate::KIND_1);
+  EXPECT_EQ(span()->candidates(0).kind(), DecodedCandidate::KIND_TYPED_TEXT);
   EXPECT_EQ(span()->candidates(1).candidate_id(), 2);
   EXPECT_THAT(Update({}), ElementsAre("gello"));
 }
@@ -175,7 +175,7 @@ TEST_F(ResponseUpdaterTest, KnownTypedTextStays) {
   Type("help");
   EXPECT_THAT(Update({Result("help", -3), Result("hello", -7)}), ElementsAre("help", "hello"));
   EXPECT_EQ(span()->candidates(0).score(), -3) << "it knows what the decoder thinks of it";
-  EXPECT_EQ(span()->candidates(0).kind(), DecodedCandidate::KIND_1);
+  EXPECT_EQ(span()->candidates(0).kind(), DecodedCandidate::KIND_TYPED_TEXT);
 }
 
 TEST_F(ResponseUpdaterTest, FollowsTheCaseOfTheTypedText) {
@@ -210,7 +210,7 @@ TEST_F(ResponseUpdaterTest, DropsDuplicatesAndBlacklistedWords) {
 TEST_F(ResponseUpdaterTest, CountsResults) {
   request_.set_num_candidates(1);
   DecodedCandidate extra = Result("hell");
-  extra.set_kind(DecodedCandidate::KIND_11);
+  extra.set_kind(DecodedCandidate::KIND_READING_PART);
   EXPECT_THAT(Update({Result("hello"), Result("help"), extra}),
               ElementsAre("gello", "*hello", "hell"));
 }
@@ -275,7 +275,7 @@ TEST_F(ResponseUpdaterTest, SortsResultsByKind) {
   params_.set_inline_multi_word_suggestions(true);
   decoder_.punctuation = {"!", "?"};
   DecodedCandidate mark = Result("?");
-  mark.set_kind(DecodedCandidate::KIND_2);
+  mark.set_kind(DecodedCandidate::KIND_PUNCTUATION);
   Update({Result("hello"), two_words.Finish(), unfinished, phrase, Result("😀"), Result("b2"),
           Result("22"), Result("!"), mark});
   std::vector<int> kinds;

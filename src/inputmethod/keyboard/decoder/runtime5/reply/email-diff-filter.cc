@@ -16,7 +16,7 @@ void EmailDiffFilter::Filter(const InputContext&, ClientDiff* diff) {
   if (!diff->has_suggestion_diff()) return;
   const auto is_other = [&](const DecodedCandidate& candidate) {
     return (candidate.lm_mask() & (1 << LanguageModelDescriptor::EMAIL)) == 0 &&
-           candidate.kind() != DecodedCandidate::KIND_1 &&
+           candidate.kind() != DecodedCandidate::KIND_TYPED_TEXT &&
            !language_utils_->IsEmailAddress(candidate.text());
   };
   auto* const candidates = diff->mutable_suggestion_diff()->mutable_candidates();

@@ -16,7 +16,7 @@ namespace keyboard {
 namespace decoder {
 namespace {
 
-ShiftMode Shifted(bool shifted) { return shifted ? SHIFT_MODE_1 : SHIFT_MODE_0; }
+ShiftMode Shifted(bool shifted) { return shifted ? SHIFT_MODE_NEXT : SHIFT_MODE_OFF; }
 
 ShiftMode ComputeShiftMode(const LanguageUtilsInterface& language_utils,
                            const KeyboardRuntimeParams& params, const InputContext& context) {
@@ -30,20 +30,21 @@ ShiftMode ComputeShiftMode(const LanguageUtilsInterface& language_utils,
 
   if (!params.auto_capitalization()) {
     VLOG(2) << "autocapitalization disabled";
-    return awaits_gesture ? current : SHIFT_MODE_0;
+    return awaits_gesture ? current : SHIFT_MODE_OFF;
   }
-  const bool transliterated = params.keyboard_mode() == KeyboardRuntimeParams::KEYBOARD_MODE_3 &&
-                              !span.transliteration().empty();
+  const bool transliterated =
+      params.keyboard_mode() == KeyboardRuntimeParams::KEYBOARD_MODE_TRANSLITERATION &&
+      !span.transliteration().empty();
   const bool at_start = context.start_of_selection_character_index() == 0 && !transliterated;
 
   switch (params.caps_mode()) {
     case KeyboardRuntimeParams::CAPS_MODE_CHARACTERS:
-      return awaits_gesture ? current : SHIFT_MODE_1;
+      return awaits_gesture ? current : SHIFT_MODE_NEXT;
     case KeyboardRuntimeParams::CAPS_MODE_WORDS:
       if (awaits_gesture) {
         const bool after_word = previous != nullptr && !previous->is_separator() &&
                                 previous->source() != TextSpan::GESTURE;
-        return after_word ? SHIFT_MODE_1 : current;
+        return after_word ? SHIFT_MODE_NEXT : current;
       }
       return Shifted(at_start ||
                      (span.source() == TextSpan::GESTURE && IsCursorAtEndOfSpan(context, index)));
@@ -51,11 +52,11 @@ ShiftMode ComputeShiftMode(const LanguageUtilsInterface& language_utils,
       if (awaits_gesture) {
         const bool after_sentence = previous != nullptr && language_utils.EndsSentence(*previous) &&
                                     language_utils.EndsWithWordConnector(previous->text());
-        return after_sentence ? SHIFT_MODE_1 : current;
+        return after_sentence ? SHIFT_MODE_NEXT : current;
       }
       return Shifted(at_start && span.starts_sentence());
     default:
-      return awaits_gesture ? current : SHIFT_MODE_0;
+      return awaits_gesture ? current : SHIFT_MODE_OFF;
   }
 }
 
@@ -88,7 +89,7 @@ std::string LastTwoCharacters(absl::Span<const int32_t> codepoints) {
 
 void UpdateShiftState(const LanguageUtilsInterface& language_utils,
                       const DecodingContext& decoding_context, InputContext* context) {
-  if (context->shift_mode() == SHIFT_MODE_2 || !IsValidFor(*context)) return;
+  if (context->shift_mode() == SHIFT_MODE_ALL || !IsValidFor(*context)) return;
   const auto params = decoding_context.params();
   VLOG(2) << "caps mode: " << params->caps_mode();
   context->set_shift_mode(ComputeShiftMode(language_utils, *params, *context));

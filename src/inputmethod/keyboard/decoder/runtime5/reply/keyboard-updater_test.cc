@@ -27,14 +27,14 @@ TEST(KeyboardUpdaterTest, CapitalisesWhereTheModeAsksForIt) {
     bool starts_sentence;
     ShiftMode before, after;
   } kCases[] = {
-      {kSentences, "[^]", true, SHIFT_MODE_0, SHIFT_MODE_1},
-      {kSentences, "[h^]", true, SHIFT_MODE_1, SHIFT_MODE_0},
-      {kSentences, "hi| |[^]", false, SHIFT_MODE_1, SHIFT_MODE_0},
-      {kWords, "hi| |[^]", false, SHIFT_MODE_0, SHIFT_MODE_1},
-      {kWords, "[h^]", true, SHIFT_MODE_1, SHIFT_MODE_0},
-      {kCharacters, "[h^]", true, SHIFT_MODE_0, SHIFT_MODE_1},
-      {kOff, "[^]", true, SHIFT_MODE_1, SHIFT_MODE_0},
-      {kCharacters, "[h^]", true, SHIFT_MODE_2, SHIFT_MODE_2},  // caps lock
+      {kSentences, "[^]", true, SHIFT_MODE_OFF, SHIFT_MODE_NEXT},
+      {kSentences, "[h^]", true, SHIFT_MODE_NEXT, SHIFT_MODE_OFF},
+      {kSentences, "hi| |[^]", false, SHIFT_MODE_NEXT, SHIFT_MODE_OFF},
+      {kWords, "hi| |[^]", false, SHIFT_MODE_OFF, SHIFT_MODE_NEXT},
+      {kWords, "[h^]", true, SHIFT_MODE_NEXT, SHIFT_MODE_OFF},
+      {kCharacters, "[h^]", true, SHIFT_MODE_OFF, SHIFT_MODE_NEXT},
+      {kOff, "[^]", true, SHIFT_MODE_NEXT, SHIFT_MODE_OFF},
+      {kCharacters, "[h^]", true, SHIFT_MODE_ALL, SHIFT_MODE_ALL},  // caps lock
   };
   for (const auto& c : kCases) {
     DecodingContext decoding_context;

@@ -56,7 +56,9 @@ void PrepareGestureSpan(const TouchData& gesture, const LanguageUtilsInterface& 
 // What the engines and logs see of what was offered, in the modes that predict.
 void RememberOffer(InputContext* context) {
   const SuggestionMode mode = context->suggestion_mode();
-  if (mode != SUGGESTION_MODE_2 && mode != SUGGESTION_MODE_3 && mode != SUGGESTION_MODE_4) return;
+  if (mode != SUGGESTION_MODE_NEXT_WORD && mode != SUGGESTION_MODE_SENTENCE_START &&
+      mode != SUGGESTION_MODE_EMPTY_FIELD)
+    return;
   TextSpan* const span = context->mutable_spans(LastComposingSpanIndex(*context));
   span->mutable_offered_candidates()->MergeFrom(span->candidates());
   span->set_suggestion_mode(mode);
@@ -113,7 +115,8 @@ bool AndroidDecoderWrapper::CanReuseCandidates(const KeyboardDecoderRequest& req
                                                const InputContext& context) const {
   const int start = context.start_of_composing_span_index();
   if (request.has_touch_data() || context.end_of_composing_span_index() != start + 1 ||
-      parts_.decoding_context->keyboard_mode() == KeyboardRuntimeParams::KEYBOARD_MODE_3) {
+      parts_.decoding_context->keyboard_mode() ==
+          KeyboardRuntimeParams::KEYBOARD_MODE_TRANSLITERATION) {
     return false;
   }
   const TextSpan& span = context.spans(start);
@@ -173,7 +176,7 @@ KeyboardDecoderResponse AndroidDecoderWrapper::Decode(const KeyboardDecoderReque
                  : params.hold_typed_text_candidate_for_taps()) {
     RemoveComposingTextCandidate(context);
   }
-  if (params.keyboard_mode() == KeyboardRuntimeParams::KEYBOARD_MODE_3) {
+  if (params.keyboard_mode() == KeyboardRuntimeParams::KEYBOARD_MODE_TRANSLITERATION) {
     AddLiteralCandidatesToComposing(context);
   }
   ReconcileSpanCandidate(context->mutable_spans(LastComposingSpanIndex(*context)));

@@ -95,7 +95,7 @@ KeyPressResponse AndroidDecoderWrapper::OnKeyPress(const KeyPressRequest& reques
   VLOG(2) << "revert_applied_successfully: " << reverted
           << "; new shift_mode: " << context->shift_mode();
   UpdateDynamicKeys(context);
-  const bool transliterating = mode == KeyboardRuntimeParams::KEYBOARD_MODE_3;
+  const bool transliterating = mode == KeyboardRuntimeParams::KEYBOARD_MODE_TRANSLITERATION;
   if (transliterating) AddLiteralCandidatesToComposing(context);
 
   FinishEdit(std::move(edit), /*send_suggestions=*/transliterating, metadata,

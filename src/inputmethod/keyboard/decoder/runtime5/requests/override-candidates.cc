@@ -19,8 +19,8 @@ namespace {
 constexpr int kMainModelBit = 1 << LanguageModelDescriptor::MAIN;
 
 bool IsFromAnotherSource(const DecodedCandidate& candidate) {
-  return candidate.origin() == DecodedCandidate::ORIGIN_4 ||
-         candidate.origin() == DecodedCandidate::ORIGIN_5;
+  return candidate.origin() == DecodedCandidate::ORIGIN_OUTSIDE ||
+         candidate.origin() == DecodedCandidate::ORIGIN_MULTI_WORD_ENGINE;
 }
 
 }  // namespace
@@ -28,7 +28,7 @@ bool IsFromAnotherSource(const DecodedCandidate& candidate) {
 // Decides over a candidate that was made outside the session, and notes which models know it.
 AndroidDecoderWrapper::Verdict AndroidDecoderWrapper::JudgeCandidate(
     DecodedCandidate* candidate) const {
-  if (candidate->kind() == DecodedCandidate::KIND_2 ||
+  if (candidate->kind() == DecodedCandidate::KIND_PUNCTUATION ||
       candidate->kind() == DecodedCandidate::KIND_4) {
     return Verdict::kKeepAsIs;
   }
@@ -36,7 +36,7 @@ AndroidDecoderWrapper::Verdict AndroidDecoderWrapper::JudgeCandidate(
   if (IsFromAnotherSource(*candidate)) {
     return utils.IsBlacklisted(candidate->text()) ? Verdict::kBlacklisted : Verdict::kKeep;
   }
-  if (candidate->kind() != DecodedCandidate::KIND_1 && candidate->lm_mask() == 0) {
+  if (candidate->kind() != DecodedCandidate::KIND_TYPED_TEXT && candidate->lm_mask() == 0) {
     return Verdict::kDrop;
   }
   const VocabularyStoreInterface& vocabulary = *parts_.vocabulary_store;

@@ -117,7 +117,8 @@ TextSpan* AndroidDecoderWrapper::SuggestionRun::LastSpan() const {
 
 // The user types keys from which the decoder makes the text.
 bool AndroidDecoderWrapper::SuggestionRun::IsTransliterating() const {
-  return parts_.decoding_context->keyboard_mode() == KeyboardRuntimeParams::KEYBOARD_MODE_3;
+  return parts_.decoding_context->keyboard_mode() ==
+         KeyboardRuntimeParams::KEYBOARD_MODE_TRANSLITERATION;
 }
 
 bool AndroidDecoderWrapper::SuggestionRun::HasTouchInsideKeyboard(const TextSpan& span) const {
@@ -199,7 +200,7 @@ void AndroidDecoderWrapper::SuggestionRun::DecodeLiteral(const std::string& lite
 void AndroidDecoderWrapper::SuggestionRun::PredictNextWords() {
   NoteTypedSpace();
   const SuggestionMode mode = context_->suggestion_mode();
-  if ((mode == SUGGESTION_MODE_3 || mode == SUGGESTION_MODE_4) &&
+  if ((mode == SUGGESTION_MODE_SENTENCE_START || mode == SUGGESTION_MODE_EMPTY_FIELD) &&
       !parts_.decoding_context->suggest_in_modes_3_and_4()) {
     return;
   }

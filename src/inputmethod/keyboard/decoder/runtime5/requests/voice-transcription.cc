@@ -14,14 +14,14 @@ VoiceTranscriptionResponse AndroidDecoderWrapper::OnVoiceTranscription(
   if (!StartEdit(&edit, &response)) return response;
   InputContext* const context = edit.after.get();
   switch (request.data().event()) {
-    case VoiceTranscriptionData::VOICE_EVENT_0:
+    case VoiceTranscriptionData::VOICE_EVENT_BEGIN:
       parts_.commit->ApplyAutocorrection(context);
       parts_.voice->BeginVoiceInput(context);
       break;
-    case VoiceTranscriptionData::VOICE_EVENT_1:
+    case VoiceTranscriptionData::VOICE_EVENT_TEXT:
       parts_.voice->Transform(context, request.data().streaming_context());
       break;
-    case VoiceTranscriptionData::VOICE_EVENT_2:
+    case VoiceTranscriptionData::VOICE_EVENT_END:
       parts_.voice->EndVoiceInput(context);
       break;
   }

@@ -43,9 +43,9 @@ void PartialCommitState::UpdateCommittedWordsFromRequest(const TextSpan& span) {
 
   for (const PartialCommit& commit : span.partial_commits()) {
     const DecodedCandidate& candidate = commit.candidate();
-    if (commit.kind() == PartialCommit::PARTIAL_COMMIT_KIND_0) {
+    if (commit.kind() == PartialCommit::PARTIAL_COMMIT_CONTEXT) {
       context_start_ = candidate.partial_selection_length();
-    } else if (commit.kind() == PartialCommit::PARTIAL_COMMIT_KIND_1) {
+    } else if (commit.kind() == PartialCommit::PARTIAL_COMMIT_WORDS) {
       if (ContainsChineseLetter(candidate.text())) {
         for (std::string_view word : GetCandidateWords(candidate)) {
           committed_words_.emplace_back(word);
@@ -57,7 +57,7 @@ void PartialCommitState::UpdateCommittedWordsFromRequest(const TextSpan& span) {
   }
   for (const PartialCommit& commit : span.partial_commits()) {
     const DecodedCandidate& candidate = commit.candidate();
-    if (commit.kind() != PartialCommit::PARTIAL_COMMIT_KIND_2 ||
+    if (commit.kind() != PartialCommit::PARTIAL_COMMIT_DECODE_AGAIN ||
         candidate.partial_selection_length() <= context_start_) {
       continue;
     }
@@ -87,7 +87,7 @@ TouchPointRange PartialCommitState::GetPartialCommitTouchRange(const TouchData& 
                                                                std::string* context_text) {
   UpdateCommittedWordsFromRequest(span);
   for (const PartialCommit& commit : span.partial_commits()) {
-    if (commit.kind() != PartialCommit::PARTIAL_COMMIT_KIND_0) continue;
+    if (commit.kind() != PartialCommit::PARTIAL_COMMIT_CONTEXT) continue;
     for (std::string_view word : GetCandidateWords(commit.candidate())) {
       if (!context_text->empty()) *context_text += ' ';
       *context_text += word;

@@ -46,14 +46,14 @@ TEST(PartialCommitStateTest, ContextOrDecodedAgain) {
   EXPECT_EQ(context, "<S>");
   EXPECT_EQ(MapLength(state, 3), 3);
 
-  Commit("good", 4, PartialCommit::PARTIAL_COMMIT_KIND_0, &span);
+  Commit("good", 4, PartialCommit::PARTIAL_COMMIT_CONTEXT, &span);
   EXPECT_EQ(Codes(state.GetPartialCommitTouchRange(typed, span, &context)), "night");
   EXPECT_EQ(context, "<S> good");
   EXPECT_EQ(MapLength(state, 2), 6);
 
   // Spelled out with the space that nobody typed.
   TextSpan again;
-  Commit("hood", 4, PartialCommit::PARTIAL_COMMIT_KIND_2, &again);
+  Commit("hood", 4, PartialCommit::PARTIAL_COMMIT_DECODE_AGAIN, &again);
   state = PartialCommitState();
   const TouchPointRange range = state.GetPartialCommitTouchRange(typed, again, &context);
   EXPECT_EQ(Codes(range), "hood night");
@@ -70,10 +70,10 @@ TEST(PartialCommitStateTest, LengthsThatAreWrong) {
     int length;
     std::string codes;
   } kCases[] = {
-      {PartialCommit::PARTIAL_COMMIT_KIND_0, 100, ""},
-      {PartialCommit::PARTIAL_COMMIT_KIND_0, -5, "go"},
-      {PartialCommit::PARTIAL_COMMIT_KIND_2, 100, "ho "},
-      {PartialCommit::PARTIAL_COMMIT_KIND_2, -5, "go"},
+      {PartialCommit::PARTIAL_COMMIT_CONTEXT, 100, ""},
+      {PartialCommit::PARTIAL_COMMIT_CONTEXT, -5, "go"},
+      {PartialCommit::PARTIAL_COMMIT_DECODE_AGAIN, 100, "ho "},
+      {PartialCommit::PARTIAL_COMMIT_DECODE_AGAIN, -5, "go"},
   };
   for (const auto& c : kCases) {
     PartialCommitState state;

@@ -99,15 +99,15 @@ void TrimToRecentSpans(const InputContext& context, int start, int window,
 
 void RemoveDuplicateCandidates(std::vector<DecodedCandidate>* candidates) {
   absl::flat_hash_set<std::tuple<std::string, bool, bool>> seen;
-  candidates->erase(std::remove_if(candidates->begin(), candidates->end(),
-                                   [&](const DecodedCandidate& candidate) {
-                                     return !seen.emplace(
-                                                     candidate.text(),
-                                                     candidate.kind() == DecodedCandidate::KIND_11,
-                                                     candidate.ends_with_word_piece())
-                                                 .second;
-                                   }),
-                    candidates->end());
+  candidates->erase(
+      std::remove_if(candidates->begin(), candidates->end(),
+                     [&](const DecodedCandidate& candidate) {
+                       return !seen.emplace(candidate.text(),
+                                            candidate.kind() == DecodedCandidate::KIND_READING_PART,
+                                            candidate.ends_with_word_piece())
+                                   .second;
+                     }),
+      candidates->end());
 }
 
 }  // namespace
@@ -225,7 +225,7 @@ void StreamingDecoder::PruneCandidates(bool starts_sentence, std::string_view co
                                        Candidates* candidates) const {
   const auto is_ordinary = [](const DecodedCandidate& candidate) {
     return candidate.partial_selection_length() == 0 &&
-           candidate.kind() == DecodedCandidate::KIND_0;
+           candidate.kind() == DecodedCandidate::KIND_WORD;
   };
   const auto best = std::find_if(candidates->begin(), candidates->end(), is_ordinary);
   if (best == candidates->end()) return;

@@ -78,7 +78,7 @@ StreamingDecoder::Candidates StreamingDecoder::BuildCandidates(const Hypotheses&
         candidate.set_extends_typed_text(true);
       }
     }
-    if (hypothesis.raw_key) candidate.set_kind(DecodedCandidate::KIND_11);
+    if (hypothesis.raw_key) candidate.set_kind(DecodedCandidate::KIND_READING_PART);
     CopyHypothesisAttributes(hypothesis, &candidate);
     candidates.push_back(std::move(candidate));
   }

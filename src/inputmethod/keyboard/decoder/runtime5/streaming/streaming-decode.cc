@@ -265,7 +265,7 @@ bool StreamingDecoder::MakeCandidates(const Input& input, InputContext* context,
   Hypotheses hypotheses = last_results_->hypotheses();
   const bool is_gesture = IsGestureSpan(context->spans(context->start_of_composing_span_index()));
   const bool is_mode_3 =
-      decoding_context_->keyboard_mode() == KeyboardRuntimeParams::KEYBOARD_MODE_3;
+      decoding_context_->keyboard_mode() == KeyboardRuntimeParams::KEYBOARD_MODE_TRANSLITERATION;
   if (!is_gesture && (!is_mode_3 || num_workers() > 1)) {
     AddLiteralHypothesis(*context, &hypotheses);
   }

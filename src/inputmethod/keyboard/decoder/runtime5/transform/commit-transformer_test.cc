@@ -55,7 +55,7 @@ class CommitTransformerTest : public ::testing::Test {
 
 TEST_F(CommitTransformerTest, FinishesAGestureWhenTheFingerLifts) {
   InputContext context = ContextOf("hello|[^]");
-  context.set_shift_mode(SHIFT_MODE_1);
+  context.set_shift_mode(SHIFT_MODE_NEXT);
   context.mutable_spans(0)->set_source(TextSpan::GESTURE);
   context.mutable_spans(0)->set_segment_id(1);
   context.set_segment_counter(1);
@@ -68,7 +68,7 @@ TEST_F(CommitTransformerTest, FinishesAGestureWhenTheFingerLifts) {
   commit_.Transform(&context);
   EXPECT_EQ(LineOf(context), "hello| |[world^]");
   EXPECT_TRUE(context.revertible_shift_mode().revertible());
-  EXPECT_EQ(context.revertible_shift_mode().shift_mode(), SHIFT_MODE_1);
+  EXPECT_EQ(context.revertible_shift_mode().shift_mode(), SHIFT_MODE_NEXT);
   EXPECT_EQ(context.revertible_span_index(), 2);
 }
 

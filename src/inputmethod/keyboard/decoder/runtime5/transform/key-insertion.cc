@@ -85,7 +85,8 @@ class KeyInsertion {
   int cursor_character() const { return context_->end_of_selection_character_index(); }
   // Letters are keys first; a decode turns them into text.
   bool IsTransliterated() const {
-    return params_.keyboard_mode() == KeyboardRuntimeParams::KEYBOARD_MODE_3 && !key_.is_separator;
+    return params_.keyboard_mode() == KeyboardRuntimeParams::KEYBOARD_MODE_TRANSLITERATION &&
+           !key_.is_separator;
   }
 
   // The user corrects a word; typing at the end of one that is still being typed is something else.

@@ -174,7 +174,7 @@ class KeyPressTransformer::Rules {
   }
 
   bool ApplyVni() {
-    if (!is_mode(KeyboardRuntimeParams::KEYBOARD_MODE_6) || key_.has_text() || key_.code < '0' ||
+    if (!is_mode(KeyboardRuntimeParams::KEYBOARD_MODE_VNI) || key_.has_text() || key_.code < '0' ||
         key_.code > '9' || cursor_character() == 0) {
       return false;
     }

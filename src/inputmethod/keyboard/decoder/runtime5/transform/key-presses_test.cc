@@ -380,7 +380,7 @@ TEST(KeyPressesTest, ReadsMorseCode) {
 
 TEST(KeyPressesTest, TypesVietnameseWithDigits) {
   Keys keys;
-  keys.params().set_keyboard_mode(KeyboardRuntimeParams::KEYBOARD_MODE_6);
+  keys.params().set_keyboard_mode(KeyboardRuntimeParams::KEYBOARD_MODE_VNI);
   keys.SetParams();
   keys.Type("1d9u7o7ng2_Vie65t_a11");
   EXPECT_EQ(keys.text(), "1đương2 Việt á1");
@@ -424,7 +424,7 @@ TEST(KeyPressesTest, KeepsKeysThatNothingTransliterated) {
   } kCases[] = {{"ab_", "ab "}, {"ab1", "ab1"}, {"äöü<<_", "ä "}, {"ab<<", ""}, {"1a_", "1a "}};
   for (const auto& c : kCases) {
     Keys keys;
-    keys.params().set_keyboard_mode(KeyboardRuntimeParams::KEYBOARD_MODE_3);
+    keys.params().set_keyboard_mode(KeyboardRuntimeParams::KEYBOARD_MODE_TRANSLITERATION);
     keys.SetParams();
     keys.Type(c.keys);
     EXPECT_EQ(keys.text(), c.text) << c.keys;
@@ -439,7 +439,7 @@ TEST(KeyPressesTest, KeepsKeysBehindTransliteratedOnes) {
                 {"cd<<e_", "αβe "}, {"c<<_", "αβ "},  {"c<<<", ""}};
   for (const auto& c : kCases) {
     Keys keys;
-    keys.params().set_keyboard_mode(KeyboardRuntimeParams::KEYBOARD_MODE_3);
+    keys.params().set_keyboard_mode(KeyboardRuntimeParams::KEYBOARD_MODE_TRANSLITERATION);
     keys.SetParams();
     keys.Type("ab");
     keys.Transliterate("αβ");

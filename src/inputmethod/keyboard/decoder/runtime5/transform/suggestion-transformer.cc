@@ -48,8 +48,8 @@ SuggestionTransformer::SuggestionTransformer(const LanguageUtilsInterface* langu
   for (const int32_t codepoint : language_utils->GetPunctuationSuggestions()) {
     DecodedCandidate& candidate = punctuation_candidates_.emplace_back();
     candidate.set_text(CodepointsToUtf8({codepoint}));
-    candidate.set_kind(DecodedCandidate::KIND_2);
-    candidate.set_origin(DecodedCandidate::ORIGIN_4);
+    candidate.set_kind(DecodedCandidate::KIND_PUNCTUATION);
+    candidate.set_origin(DecodedCandidate::ORIGIN_OUTSIDE);
   }
 }
 
@@ -60,8 +60,10 @@ void SuggestionTransformer::Transform(InputContext* context, int candidate_id) c
     return;
   }
   const DecodedCandidate candidate = context->spans(position->span).candidates(position->candidate);
-  if (candidate.kind() == DecodedCandidate::KIND_9) return ApplySyllable(candidate, context);
-  if (candidate.kind() == DecodedCandidate::KIND_2 && Utf8LengthInChars(candidate.text()) == 1) {
+  if (candidate.kind() == DecodedCandidate::KIND_TRANSLITERATED_PART)
+    return ApplySyllable(candidate, context);
+  if (candidate.kind() == DecodedCandidate::KIND_PUNCTUATION &&
+      Utf8LengthInChars(candidate.text()) == 1) {
     return ApplyPunctuation(candidate, context);
   }
 
@@ -70,7 +72,7 @@ void SuggestionTransformer::Transform(InputContext* context, int candidate_id) c
   const bool rest_is_typed = candidate.partial_selection_length() > 0 &&
                              context->start_of_composing_span_index() > position->span;
   if (!rest_is_typed) SplitSentenceEnd(candidate.locale_id(), context);
-  if (candidate.kind() != DecodedCandidate::KIND_1) {
+  if (candidate.kind() != DecodedCandidate::KIND_TYPED_TEXT) {
     int start = context->start_of_composing_span_index();
     int end = context->end_of_composing_span_index();
     language_utils_->InsertAutoSpaceBeforeComposing(&start, &end, context);

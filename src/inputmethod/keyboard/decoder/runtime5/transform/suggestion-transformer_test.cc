@@ -68,14 +68,14 @@ class SuggestionTransformerTest : public ::testing::Test {
 TEST_F(SuggestionTransformerTest, WritesTheWordIntoTheText) {
   const struct {
     std::string_view before, word, after;
-    DecodedCandidate::Kind kind = DecodedCandidate::KIND_0;
+    DecodedCandidate::Kind kind = DecodedCandidate::KIND_WORD;
   } kCases[] = {
       {"[hel^]", "hello", "hello| |[^]"},
       {"hello| |[^]", "world", "hello| |world| |[^]"},
       {"hello|[^]", "world", "hello| |world| |[^]"},
       {"[he^l]", "hello", "hello| |[^]"},
       {"[hel^]| |you", "hello", "hello|[^]| |you"},
-      {"[hel^]", "hel", "hel| |[^]", DecodedCandidate::KIND_1},
+      {"[hel^]", "hel", "hel| |[^]", DecodedCandidate::KIND_TYPED_TEXT},
       {"[o^]", "ok.", "ok|.| |[^]"},
       {"[a^]", "a.m.", "a.m|.| |[^]"},
   };
@@ -83,11 +83,11 @@ TEST_F(SuggestionTransformerTest, WritesTheWordIntoTheText) {
     EXPECT_EQ(Pick(c.before, Candidate(std::string(c.word), c.kind)), c.after) << c.before;
   }
   params_.set_auto_space_after_suggestion(false);
-  EXPECT_EQ(Pick("[hel^]", Candidate("hello", DecodedCandidate::KIND_0)), "hello|[^]");
+  EXPECT_EQ(Pick("[hel^]", Candidate("hello", DecodedCandidate::KIND_WORD)), "hello|[^]");
 }
 
 TEST_F(SuggestionTransformerTest, RemembersWhatWasThere) {
-  Pick("[o^]", Candidate("ok.", DecodedCandidate::KIND_0));
+  Pick("[o^]", Candidate("ok.", DecodedCandidate::KIND_WORD));
   for (const int span : {0, 1}) {
     EXPECT_EQ(context_.spans(span).original_span().text(), "ok.");
     EXPECT_NE(context_.spans(span).segment_id(), 0);
@@ -100,8 +100,8 @@ TEST_F(SuggestionTransformerTest, RemembersWhatWasThere) {
   span->set_source(TextSpan::SUGGESTION);
   span->set_segment_id(3);
   span->set_at_cut_edge(true);
-  *span->add_candidates() = Candidate("hello", DecodedCandidate::KIND_0);
-  *span->add_candidates() = Candidate("help", DecodedCandidate::KIND_0);
+  *span->add_candidates() = Candidate("hello", DecodedCandidate::KIND_WORD);
+  *span->add_candidates() = Candidate("help", DecodedCandidate::KIND_WORD);
   span->mutable_candidates(1)->set_candidate_id(7);
   EXPECT_EQ(PickAgain(), "help| |[^]");
   EXPECT_EQ(context_.spans(0).candidates_size(), 2);
@@ -118,10 +118,11 @@ TEST_F(SuggestionTransformerTest, PunctuationTakesItsPlace) {
       {"[hel^]", "!", "hel|!|[^]"},          {"hello| | |[^]", ",", "hello| | |,|[^]"},
   };
   for (const auto& c : kCases) {
-    EXPECT_EQ(Pick(c.before, Candidate(std::string(c.mark), DecodedCandidate::KIND_2)), c.after)
+    EXPECT_EQ(Pick(c.before, Candidate(std::string(c.mark), DecodedCandidate::KIND_PUNCTUATION)),
+              c.after)
         << c.before << c.mark;
   }
-  Pick("hello| |[^]", Candidate(".", DecodedCandidate::KIND_2));
+  Pick("hello| |[^]", Candidate(".", DecodedCandidate::KIND_PUNCTUATION));
   EXPECT_EQ(context_.spans(1).source(), TextSpan::PUNCTUATION_SUGGESTION);
   EXPECT_TRUE(context_.spans(1).is_separator());
   EXPECT_TRUE(context_.spans(3).starts_sentence());
@@ -131,7 +132,7 @@ TEST_F(SuggestionTransformerTest, OffersPunctuation) {
   const SuggestionTransformer transformer(languages_.get(), &decoding_context_, &decoder_, nullptr);
   ASSERT_EQ(transformer.GetPunctuationCandidates().size(), 3u);
   EXPECT_EQ(transformer.GetPunctuationCandidates()[2].text(), "é");
-  EXPECT_EQ(transformer.GetPunctuationCandidates()[2].kind(), DecodedCandidate::KIND_2);
+  EXPECT_EQ(transformer.GetPunctuationCandidates()[2].kind(), DecodedCandidate::KIND_PUNCTUATION);
 }
 
 TEST_F(SuggestionTransformerTest, SyllablesTakeTheirKeys) {
@@ -139,7 +140,7 @@ TEST_F(SuggestionTransformerTest, SyllablesTakeTheirKeys) {
   TextSpan* span = context_.mutable_spans(0);
   span->set_transliteration(span->text());
   *span->mutable_touch_data() = fixtures::Taps("pavs");
-  *span->add_candidates() = Candidate("Πα", DecodedCandidate::KIND_9);
+  *span->add_candidates() = Candidate("Πα", DecodedCandidate::KIND_TRANSLITERATED_PART);
   span->mutable_candidates(0)->set_candidate_id(7);
   span->mutable_candidates(0)->set_capitalized_input_text("πά");
   const InputContext before = context_;

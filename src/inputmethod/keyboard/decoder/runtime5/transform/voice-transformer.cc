@@ -276,7 +276,7 @@ void VoiceTransformer::ApplyPiece(const std::string& piece, const StreamingTextS
 void VoiceTransformer::ApplyCasing(const InputContext& context, TextSpan* span) const {
   const KeyboardRuntimeParams::CapsMode caps_mode = decoding_context_->caps_mode();
   const auto change_case = [&](const std::string& text, bool starts_sentence) {
-    if (context.shift_mode() == SHIFT_MODE_2 ||
+    if (context.shift_mode() == SHIFT_MODE_ALL ||
         caps_mode == KeyboardRuntimeParams::CAPS_MODE_CHARACTERS) {
       return language_utils_->ToUpperCase(text);
     }

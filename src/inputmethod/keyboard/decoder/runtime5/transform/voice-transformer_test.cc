@@ -147,11 +147,12 @@ TEST_F(VoiceTransformerTest, FollowsTheCapsMode) {
     ShiftMode shift;
     std::string_view text;
   } kCases[] = {
-      {KeyboardRuntimeParams::CAPS_MODE_SENTENCES, SHIFT_MODE_1,
+      {KeyboardRuntimeParams::CAPS_MODE_SENTENCES, SHIFT_MODE_NEXT,
        "Hello| |there| |Smith|.| |Yes|[^]"},
-      {KeyboardRuntimeParams::CAPS_MODE_WORDS, SHIFT_MODE_1, "Hello| |There| |Smith|.| |Yes|[^]"},
-      {KeyboardRuntimeParams::CAPS_MODE_OFF, SHIFT_MODE_0, "hello| |there| |Smith|.| |yes|[^]"},
-      {KeyboardRuntimeParams::CAPS_MODE_OFF, SHIFT_MODE_2, "HELLO| |THERE| |SMITH|.| |YES|[^]"},
+      {KeyboardRuntimeParams::CAPS_MODE_WORDS, SHIFT_MODE_NEXT,
+       "Hello| |There| |Smith|.| |Yes|[^]"},
+      {KeyboardRuntimeParams::CAPS_MODE_OFF, SHIFT_MODE_OFF, "hello| |there| |Smith|.| |yes|[^]"},
+      {KeyboardRuntimeParams::CAPS_MODE_OFF, SHIFT_MODE_ALL, "HELLO| |THERE| |SMITH|.| |YES|[^]"},
   };
   for (const auto& c : kCases) {
     params_.set_caps_mode(c.mode);

@@ -57,7 +57,7 @@ final class Keyboard {
   private final KeyboardLayout layout = makeLayout();
   private TextField field = new TextField("");
   private List<DecodedCandidate> suggestions = List.of();
-  private ShiftMode shiftMode = ShiftMode.SHIFT_MODE_0;
+  private ShiftMode shiftMode = ShiftMode.SHIFT_MODE_OFF;
   private int sequenceNumber = 0;
   private int time = 0;
 
@@ -250,7 +250,7 @@ final class Keyboard {
 
   private void tap(int codePoint) {
     Key key = keyOf(Character.toLowerCase(codePoint));
-    int typed = shiftMode == ShiftMode.SHIFT_MODE_0 ? codePoint : Character.toUpperCase(codePoint);
+    int typed = shiftMode == ShiftMode.SHIFT_MODE_OFF ? codePoint : Character.toUpperCase(codePoint);
     press(key == null ? touch(typed, -1, -1) : touch(typed, key.getX(), key.getY()));
   }
 
