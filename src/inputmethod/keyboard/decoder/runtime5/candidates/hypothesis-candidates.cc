@@ -120,9 +120,12 @@ class SpanCandidateBuilder {
       builder_.EndGroup(0);
       builder_.AddBoundary();
     }
-    const bool is_capitalized = units_.size() > 1 && !span.text().empty() &&
-                                span.text() != language_utils_.ToLowerCase(span.text()) &&
-                                language_utils_.IsTitleCase(span.text());
+    // Keys that become text show what was decoded last: its capital is not the user's.
+    const std::string& typed =
+        span.transliteration().empty() ? span.text() : span.transliteration();
+    const bool is_capitalized = units_.size() > 1 && !typed.empty() &&
+                                typed != language_utils_.ToLowerCase(typed) &&
+                                language_utils_.IsTitleCase(typed);
     const std::string_view text = UnitText();
     AddWord(is_capitalized ? language_utils_.CapitalizeWords(text) : std::string(text),
             unit.is_literal, &builder_);
