@@ -121,9 +121,10 @@ TEST_F(InputContextStoreTest, KeepsSomeTextBeforeTheCursor) {
   ASSERT_EQ(debug.input_contexts_size(), 3);
   EXPECT_EQ(LineOf(debug.input_contexts(1)), "aaa| |aaa| |[aaaa^]");
 
-  // The client gives up all of its composing text for what is stored of it.
+  // The client gives up all of its composing text for what is stored of it; a space may come
+  // before.
   Edit(Request(3), ContextOf("one| |[two| |three| |four^]"));
-  EXPECT_EQ(StoredLine(), "[two| |three| |four^]");
+  EXPECT_EQ(StoredLine(), " |[two| |three| |four^]");
 }
 
 TEST(PruningTest, CountsHistory) {

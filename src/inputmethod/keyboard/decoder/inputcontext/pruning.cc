@@ -46,14 +46,9 @@ void PruneStoredContext(int length, int depth, InputContext* context) {
     kept += TextSpanCharLength(context->spans(first));
     if (kept >= length) break;
   }
-  // The client gives up its whole composing text for what the store knows of it. A space that came
-  // by itself before dictated text comes again with each update, but only behind a word.
-  int composing = context->start_of_composing_span_index();
-  if (composing > 0 && composing < context->spans_size() &&
-      context->spans(composing).source() == TextSpan::AUTO_GENERATED) {
-    --composing;
-  }
-  first = std::min(first, composing);
+  // The client gives up its whole composing text for what the store knows of it. What stands before
+  // it decides whether a space comes between, and each update of a dictation asks anew.
+  first = std::min(first, context->start_of_composing_span_index() - 1);
   if (first > 0) {
     DeleteSpansOptions options;
     options.repair_cursor = false;

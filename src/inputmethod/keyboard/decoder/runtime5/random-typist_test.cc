@@ -184,7 +184,7 @@ TEST(RandomTypistTest, TextFieldAndSessionAgree) {
 
 // The recogniser sends all that it has heard each time, and the session forgets old text meanwhile.
 TEST(RandomTypistTest, ALongDictationArrivesWhole) {
-  for (const std::string before : {"", "Earlier text, and more of it. "}) {
+  for (const std::string before : {"", "Earlier text, and more of it. ", "Hi"}) {
     fixtures::TypistOptions options = OptionsFor("en", 0);
     const auto session = MakeSession(options);
     fixtures::KeyboardClient client(session.get(), options.params);
@@ -197,7 +197,7 @@ TEST(RandomTypistTest, ALongDictationArrivesWhole) {
       client.Dictate("", heard);
     }
     client.EndDictation();
-    EXPECT_EQ(client.text(), before + heard);
+    EXPECT_EQ(client.text(), before + (before == "Hi" ? " " : "") + heard);
     EXPECT_TRUE(client.Agrees());
   }
 }
