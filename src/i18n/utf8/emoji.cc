@@ -69,7 +69,7 @@ bool IsJoinedElement(absl::Span<const int32_t> c) {
     case 1:
       return IsStandaloneEmoji(c[0]);
     case 2:
-      return (IsStandaloneEmoji(c[0]) && (c[1] == kTextSelector || c[1] == kEmojiSelector)) ||
+      return (IsStandaloneEmoji(c[0]) && c[1] == kEmojiSelector) ||
              (IsEmojiModifierBase(c[0]) && IsSkinTone(c[1]));
     case 3:
       return IsEmojiModifierBase(c[0]) && c[1] == kEmojiSelector && IsSkinTone(c[2]);
@@ -122,16 +122,19 @@ bool TextStartsWithEmoji(std::string_view text) {
 
 bool ContainsEmojiPart(std::string_view text) {
   const std::vector<int32_t> codepoints = CodepointsFromUtf8(text);
-  return std::any_of(codepoints.begin(), codepoints.end(), [](int32_t c) {
-    return IsEmojiCodepoint(c) || IsEmojiModifier(c) || IsZeroWidthJoiner(c);
-  });
+  return std::any_of(codepoints.begin(), codepoints.end(),
+                     [](int32_t c) { return IsEmojiCodepoint(c) || IsEmojiModifier(c); });
 }
 
 bool TextIsSingleEmoji(std::string_view text) {
   const std::vector<int32_t> codepoints = CodepointsFromUtf8(text);
   if (!StartsWithEmoji(codepoints)) return false;
   if (IsKeycapSequence(codepoints)) return true;
-  if (codepoints.size() == 2 && IsValidFlagPair(codepoints[0], codepoints[1])) return true;
+  if (codepoints.size() == 2 &&
+      (IsValidFlagPair(codepoints[0], codepoints[1]) ||
+       (IsStandaloneEmoji(codepoints[0]) && codepoints[1] == kTextSelector))) {
+    return true;
+  }
   for (absl::Span<const int32_t> rest = codepoints;;) {
     const size_t length = std::find_if(rest.begin(), rest.end(), IsZeroWidthJoiner) - rest.begin();
     if (!IsJoinedElement(rest.first(length))) return false;

@@ -25,7 +25,7 @@ bool IsKeycapSequence(absl::Span<const int32_t> codepoints);
 
 // The first or the second code point is an emoji.
 bool TextStartsWithEmoji(std::string_view text);
-// Whether the text holds an emoji or a part of one: a lone joiner counts, which many scripts use in
+// Whether the text holds an emoji or a part of one. Joiners do not count: many scripts use them in
 // words.
 bool ContainsEmojiPart(std::string_view text);
 // Exactly one emoji: a single one, a flag, a keycap or a joined sequence.

@@ -23,13 +23,14 @@ TEST(EmojiTest, RecognisesEmojiTexts) {
       {"❤\uFE0F", true, true, true},          // as emoji
       {"👨\u200D👩\u200D👧", true, true, true},  // a family
       {"👩\u200D❤\uFE0F\u200D👨", true, true, true},
+      {"👨\uFE0E\u200D👩", false, true, true},  // text joins nothing
       {"👨\u200D", false, true, true},
       {"\u200D👨", false, true, true},
       {"👨\u200D\u200D👧", false, true, true},
       {"😀😀", false, true, true},
       {"a😀", false, true, true},
       {"ab😀", false, false, true},
-      {"क्\u200Dष", false, false, true},  // a joiner inside a word
+      {"क्\u200Dष", false, false, false},  // a joiner inside a word
   };
   for (const auto& c : kCases) {
     EXPECT_EQ(TextIsSingleEmoji(c.text), c.is_single) << c.text;

@@ -210,6 +210,35 @@ TEST_F(DecodersTest, WithoutAModelLettersAppear) {
   EXPECT_EQ(Type("hello world <"), "hello world");
 }
 
+TEST_F(DecodersTest, AHeldBackspaceDeletesWords) {
+  CreateDecoderSession(fixtures::SessionParams({"en"}), &decoders_, &bad_words_);
+  KeyboardRuntimeParams params = fixtures::UsualRuntimeParams();
+  params.set_word_delete_on_repeat(true);
+  params.mutable_experiment_values()->set_word_delete_start_repeat(5);
+  params.mutable_experiment_values()->set_word_delete_repeat_period(2);
+  params.mutable_experiment_values()->set_word_delete_every_repeat(15);
+  client_ = std::make_unique<KeyboardClient>(&decoders_, params);
+  const struct {
+    std::string_view text;
+    int repeats;
+    std::string_view left;
+  } kCases[] = {
+      {"hello world", 4, "hello worl"},
+      {"hello world", 5, "hello world"},  // words go at every second repeat
+      {"hello world", 6, "hello "},
+      {"hello world", 15, "hello "},                    // and at every repeat in the end
+      {"extraordinary", 6, "ext"},                      // never too much at once
+      {"ශ්\u200Dරී ලංකා ශ්\u200Dරී", 6, "ශ්\u200Dරී ලංකා "},  // joiners belong to words
+      {"good 👍🏽👍🏽", 6, "good 👍🏽"},
+      {"สวัสดี", 6, "สวัสด"},  // no spaces between words
+  };
+  for (const auto& c : kCases) {
+    client_->OpenField(c.text);
+    client_->Backspace(c.repeats);
+    EXPECT_EQ(client_->text(), c.left) << c.text << " " << c.repeats;
+  }
+}
+
 TEST_F(DecodersTest, AModelThatCannotBeLoadedLeavesTheOthersAlone) {
   Open({Model()});
   EXPECT_FALSE(client_->LoadModel("de", "/nowhere"));

@@ -142,12 +142,7 @@ bool AndroidDecoderWrapper::HandleWordDelete(int repeat, DecoderResponseMetadata
   metadata->set_delete_skipped(false);
   parts_.language_utils->SplitCursorSpanIntoWords(context);
   const std::string text = GetTextPrecedingCursor(*context);
-  // Joiners alone do not count: many scripts use them in words.
-  const std::vector<int32_t> codepoints = CodepointsFromUtf8(text);
-  if (std::any_of(codepoints.begin(), codepoints.end(),
-                  [](int32_t c) { return IsEmojiCodepoint(c) || IsEmojiModifier(c); })) {
-    return false;
-  }
+  if (ContainsEmojiPart(text)) return false;
   parts_.deletion->Transform(context, std::min(Utf8CodepointCount(text), kMaxDeletedWordLength));
   return true;
 }
