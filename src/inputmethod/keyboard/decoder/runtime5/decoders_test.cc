@@ -210,6 +210,19 @@ TEST_F(DecodersTest, WithoutAModelLettersAppear) {
   EXPECT_EQ(Type("hello world <"), "hello world");
 }
 
+TEST_F(DecodersTest, TheCursorFindsAWordThatGoesOnWithFullStops) {
+  CreateDecoderSession(fixtures::SessionParams({"en"}), &decoders_, &bad_words_);
+  client_ = std::make_unique<KeyboardClient>(&decoders_);
+  client_->OpenField();
+  client_->BeginDictation();
+  client_->Dictate("see e", "");
+  client_->EndDictation();
+  client_->Type(".g. ");
+  client_->Select(5, 5);
+  client_->Type("x");
+  EXPECT_EQ(client_->text(), "see ex.g. ");
+}
+
 TEST_F(DecodersTest, AHeldBackspaceDeletesWords) {
   CreateDecoderSession(fixtures::SessionParams({"en"}), &decoders_, &bad_words_);
   KeyboardRuntimeParams params = fixtures::UsualRuntimeParams();

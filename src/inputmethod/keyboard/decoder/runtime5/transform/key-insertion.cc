@@ -4,6 +4,7 @@
 #include <string>
 #include <string_view>
 #include <utility>
+#include <vector>
 
 #include "absl/strings/str_cat.h"
 #include "base/logging.h"
@@ -149,14 +150,19 @@ class KeyInsertion {
         (span->segment_id() != 0 || IsTypedSource(span->source()))) {
       return;
     }
-    // A word may end with a full stop, as "e.g." does; it is committed with what follows.
-    const bool follows_word =
-        !follows_separator ||
-        (!span->is_separator() && !language_.IsSeparator(TextSpanCodepoints(*span)[0]));
+    const bool stays_behind = follows_separator && !HoldsWord(*span);
     StartSpan(index + 1);
     // What is decoded from now on is the new word alone.
-    if (!follows_word) context_->set_start_of_composing_span_index(index + 1);
+    if (stays_behind) context_->set_start_of_composing_span_index(index + 1);
     if (key_.is_separator) context_->mutable_spans(index + 1)->set_is_separator(true);
+  }
+
+  // Words may end with a full stop, as "e.g." does; they are committed with what follows.
+  bool HoldsWord(const TextSpan& span) const {
+    const std::vector<int32_t> text = TextSpanCodepoints(span);
+    return !span.is_separator() && !std::all_of(text.begin(), text.end(), [this](int32_t c) {
+      return language_.IsSeparator(c);
+    });
   }
 
   void StartSpan(int index) {

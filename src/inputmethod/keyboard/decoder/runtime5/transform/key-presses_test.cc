@@ -303,6 +303,16 @@ TEST(KeyPressesTest, AWordBeginsBehindWhatIsLeftOfAnother) {
   EXPECT_EQ(keys.line(), ".|[a^]");
 }
 
+TEST(KeyPressesTest, WordsThatEndInAFullStopAreCommitted) {
+  for (const std::string_view word : {"mr.", "e.g.", "u.s."}) {
+    Keys keys;
+    keys.Type(word);
+    keys.Type("_");
+    EXPECT_EQ(keys.line(), std::string(word) + "| |[^]");
+    EXPECT_GT(keys.context().spans(0).segment_id(), 0) << word;
+  }
+}
+
 TEST(KeyPressesTest, KeepsWhatAnEditedWordWas) {
   Keys keys;
   keys.Start("[wo^ld]");
