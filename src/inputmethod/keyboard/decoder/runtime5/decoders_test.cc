@@ -210,6 +210,19 @@ TEST_F(DecodersTest, WithoutAModelLettersAppear) {
   EXPECT_EQ(Type("hello world <"), "hello world");
 }
 
+// The space bar ends each letter, and must not be taken for where the letter lies.
+TEST_F(DecodersTest, MorseSignsFindWords) {
+  Open({{}});
+  KeyboardRuntimeParams params = fixtures::UsualRuntimeParams();
+  params.set_keyboard_mode(KeyboardRuntimeParams::KEYBOARD_MODE_MORSE);
+  client_->SetParams(params);
+  client_->Type(".... . .-.. .-.. ");
+  EXPECT_EQ(client_->text(), "hell");
+  EXPECT_THAT(client_->suggestions(), testing::Contains("hello"));
+  client_->Type("--- ");
+  EXPECT_EQ(client_->suggestions().front(), "hello");
+}
+
 TEST_F(DecodersTest, TheCursorFindsAWordThatGoesOnWithFullStops) {
   CreateDecoderSession(fixtures::SessionParams({"en"}), &decoders_, &bad_words_);
   client_ = std::make_unique<KeyboardClient>(&decoders_);

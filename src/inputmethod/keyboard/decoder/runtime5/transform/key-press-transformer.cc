@@ -88,11 +88,13 @@ class KeyPressTransformer::Rules {
     // Emoji come as texts, too, and never become part of a word.
     key_.is_separator = language_.IsSeparator(key_.code) || key_.code == kTextKeyCode ||
                         TextStartsWithEmoji(key_.touch_point.text());
-    // A touch beside the layout's keys counts by its code alone.
-    if (!IsOnLayout(key_.code)) {
-      key_.touch_point.set_x(-std::numeric_limits<float>::infinity());
-      key_.touch_point.set_y(-std::numeric_limits<float>::infinity());
-    }
+    if (!IsOnLayout(key_.code)) ForgetPlace(&key_.touch_point);
+  }
+
+  // The touch counts by its code alone.
+  static void ForgetPlace(TouchPoint* touch_point) {
+    touch_point->set_x(-std::numeric_limits<float>::infinity());
+    touch_point->set_y(-std::numeric_limits<float>::infinity());
   }
 
   bool IsOnLayout(int32_t code) const {
@@ -126,6 +128,7 @@ class KeyPressTransformer::Rules {
     if (const int32_t character = MorseCharacter(pattern)) {
       TouchPoint touch_point = key_.touch_point;
       touch_point.set_tapped_code(character);
+      if (character != ' ') ForgetPlace(&touch_point);  // the touch was on the space bar
       SetTouchPoint(touch_point);
       Insert();
     } else {
