@@ -27,8 +27,8 @@ constexpr int kNumLabels = kFirstKey + kNumKeys;
 constexpr int kNumFrames = 5;
 constexpr float kTolerance = 4e-3;
 
-// A graph whose arcs without a key, if there are any, make no circle.
-inline StdVectorFst RandomGraph(std::mt19937* random, bool only_keys = false) {
+// A graph whose arcs without a key make no circle.
+inline StdVectorFst RandomGraph(std::mt19937* random) {
   constexpr int kNumStates = 8;
   const auto below = [random](int n) { return static_cast<int>((*random)() % n); };
   const auto cost = [&] { return below(3000) / 1000.0f; };
@@ -38,7 +38,7 @@ inline StdVectorFst RandomGraph(std::mt19937* random, bool only_keys = false) {
   for (int i = 0; i < 24; ++i) {
     const int from = below(kNumStates);
     const int olabel = below(2) == 0 ? 0 : 1 + below(4);
-    if (only_keys || below(3) > 0) {
+    if (below(3) > 0) {
       fst.AddArc(from, StdArc(kFirstKey + below(kNumKeys), olabel, cost(), below(kNumStates)));
     } else if (from + 1 < kNumStates) {
       const int to = from + 1 + below(kNumStates - from - 1);

@@ -92,19 +92,24 @@ class AllPaths {
   void Walk(size_t frame, int state, int lm_state, float cost, float word_cost) {
     const auto& scores = decoder_.scores.frames;
     const auto& graph = static_cast<const StdVectorFst&>(decoder_.graph.fst());
-    if (frame == scores.size()) {
-      const float total = cost + word_cost + graph.Final(state).Value();
-      if (total == INFINITY) return;
+    const float total = cost + word_cost + graph.Final(state).Value();
+    if (frame == scores.size() && total != INFINITY) {
       float& best = costs_.try_emplace(words_, total).first->second;
       best = std::min(best, total);
-      return;
     }
     for (fst::ArcIterator<StdVectorFst> arcs(graph, state); !arcs.Done(); arcs.Next()) {
       const StdArc& arc = arcs.Value();
-      const float key_cost = scores[frame].advance[arc.ilabel] + decoder_.params.next_pen();
+      size_t next_frame = frame;
+      float key_cost = 0;
+      if (arc.ilabel >= kFirstKey) {
+        if (frame == scores.size()) continue;
+        key_cost = scores[next_frame++].advance[arc.ilabel] + decoder_.params.next_pen();
+      } else if (arc.ilabel > 0) {
+        key_cost = scores[frame == 0 ? 0 : frame - 1].special[arc.ilabel - 1];
+      }
       float graph_cost = word_cost + arc.weight.Value();
       if (arc.olabel == 0) {
-        Walk(frame + 1, arc.nextstate, lm_state, cost + key_cost, graph_cost);
+        Walk(next_frame, arc.nextstate, lm_state, cost + key_cost, graph_cost);
         continue;
       }
       int next = 0;
@@ -114,7 +119,7 @@ class AllPaths {
         next = kUnknownHistory;
       }
       words_.push_back(arc.olabel);
-      Walk(frame + 1, arc.nextstate, next, cost + key_cost + graph_cost, 0);
+      Walk(next_frame, arc.nextstate, next, cost + key_cost + graph_cost, 0);
       words_.pop_back();
     }
   }
@@ -128,7 +133,7 @@ class AllPaths {
 // A random graph as a lookahead composition makes it: arcs to odd states have no word but charge a
 // part of one beforehand, always the same at one state.
 StdVectorFst RandomPushedGraph(std::mt19937* random) {
-  StdVectorFst graph = fixtures::RandomGraph(random, /*only_keys=*/true);
+  StdVectorFst graph = fixtures::RandomGraph(random);
   const auto charged = [&](int s) { return s % 2 == 0 ? 0 : s / 4.0f; };
   for (int s = 0; s < graph.NumStates(); ++s) {
     for (fst::MutableArcIterator<StdVectorFst> arcs(&graph, s); !arcs.Done(); arcs.Next()) {
@@ -165,7 +170,7 @@ TEST(RescoredLatticeTest, HoldsTheBestPathsOfAll) {
     int num_lattices = 0;
     for (int round = 0; round < 100; ++round) {
       SCOPED_TRACE(testing::Message() << c.name << ", round " << round);
-      LatticeDecoder decoder(RandomPushedGraph(&random));
+      LatticeDecoder decoder(RandomPushedGraph(&random), /*num_frames=*/4);
       fixtures::FillWithRandomCosts(&random, &decoder.scores);
       decoder.params.set_response(c.response);
       decoder.params.set_num_word_tokens(2000);

@@ -63,7 +63,7 @@ Trace* TokenSetLatticeBacktrace::Extend(Trace* prev, Trace* existing, int32_t il
     trace->ilabel = ilabel;
     trace->olabel = olabel;
   }
-  Merge(tokens, &trace->tokens);
+  trace->has_news = Merge(tokens, &trace->tokens);
   if (!trace->tokens.empty()) {
     trace->cost = trace->tokens.front().costs.total;
     trace->graph_cost = trace->tokens.front().costs.graph;
@@ -71,10 +71,11 @@ Trace* TokenSetLatticeBacktrace::Extend(Trace* prev, Trace* existing, int32_t il
   return trace;
 }
 
-void TokenSetLatticeBacktrace::Merge(const TokenSet& newcomers, TokenSet* tokens) const {
+bool TokenSetLatticeBacktrace::Merge(const TokenSet& newcomers, TokenSet* tokens) const {
+  const TokenSet known = std::move(*tokens);
   TokenSet all;
-  all.reserve(tokens->size() + newcomers.size());
-  std::merge(tokens->begin(), tokens->end(), newcomers.begin(), newcomers.end(),
+  all.reserve(known.size() + newcomers.size());
+  std::merge(known.begin(), known.end(), newcomers.begin(), newcomers.end(),
              std::back_inserter(all),
              [](const WordToken& a, const WordToken& b) { return a.costs.total < b.costs.total; });
   tokens->clear();
@@ -83,6 +84,10 @@ void TokenSetLatticeBacktrace::Merge(const TokenSet& newcomers, TokenSet* tokens
     const auto has_same_key = [&](const WordToken& other) { return other.key == token.key; };
     if (std::none_of(tokens->begin(), tokens->end(), has_same_key)) tokens->push_back(token);
   }
+  return !std::equal(known.begin(), known.end(), tokens->begin(), tokens->end(),
+                     [](const WordToken& a, const WordToken& b) {
+                       return a.state == b.state && a.costs.total == b.costs.total;
+                     });
 }
 
 TokenSetLatticeBacktrace::TokenSet TokenSetLatticeBacktrace::TakeWordStep(const TokenSet& from,

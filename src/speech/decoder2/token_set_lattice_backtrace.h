@@ -72,7 +72,8 @@ class TokenSetLatticeBacktrace : public Backtrace {
     TokenSet tokens;
   };
 
-  void Merge(const TokenSet& newcomers, TokenSet* tokens) const;
+  // Whether this brings news.
+  bool Merge(const TokenSet& newcomers, TokenSet* tokens) const;
 
   const Mode mode_;
   size_t num_word_tokens_ = 1;
