@@ -50,6 +50,23 @@ function(room name)
   endif()
 endfunction()
 
+# Compiles once what most files of these rooms include. Each file still includes what it uses:
+# `cmake --preset release -DCMAKE_DISABLE_PRECOMPILE_HEADERS=ON` builds without.
+function(precompile_headers)
+  file(CONFIGURE OUTPUT precompiled.cc CONTENT "")
+  add_library(precompiled OBJECT ${CMAKE_BINARY_DIR}/precompiled.cc)
+  target_precompile_headers(precompiled PRIVATE
+    <algorithm> <functional> <map> <memory> <optional> <string> <string_view> <vector>
+    <absl/container/flat_hash_map.h> <absl/strings/str_cat.h> <absl/strings/str_split.h>
+    <inputmethod/keyboard/decoder/proto/keyboard-decoder.pb.h>)
+  our_code(precompiled)
+  target_compile_options(precompiled PRIVATE -fpch-preprocess)  # ccache asks for it
+  foreach(room ${ARGN})
+    target_precompile_headers(${room} REUSE_FROM precompiled)
+    target_compile_options(${room} PRIVATE -fpch-preprocess)
+  endforeach()
+endfunction()
+
 # Generates and compiles the messages whose path holds (ONLY) or lacks (EXCLUDE) a text.
 function(message_room name mode text)
   file(GLOB_RECURSE protos CONFIGURE_DEPENDS RELATIVE ${CMAKE_SOURCE_DIR}/src src/*.proto)
