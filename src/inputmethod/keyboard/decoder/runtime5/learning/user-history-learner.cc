@@ -97,14 +97,12 @@ std::vector<std::string> UserHistoryLearner::Apply(AndroidDecoderInterface* deco
   const std::map<TypedNgram, Pending> pending = std::exchange(pending_, {});
   if (descriptors_.empty()) return released;
 
-  // As they were typed, for a context counts only as far as its words are known. Additions go
-  // first: a word whose count fell to 0 in between would lose all its n-grams.
+  // As they were typed: a context counts only as far as its words are known, and while both what was
+  // taken back and what took its place are counted, the words before them seem to be typed twice.
   std::vector<std::pair<const TypedNgram*, Pending>> in_order;
   for (const auto& [ngram, counted] : pending) in_order.emplace_back(&ngram, counted);
-  std::sort(in_order.begin(), in_order.end(), [](const auto& a, const auto& b) {
-    const bool a_removes = a.second.count < 0, b_removes = b.second.count < 0;
-    return std::tie(a_removes, a.second.place) < std::tie(b_removes, b.second.place);
-  });
+  std::sort(in_order.begin(), in_order.end(),
+            [](const auto& a, const auto& b) { return a.second.place < b.second.place; });
   const int64_t now = std::time(nullptr);
   for (const auto& [ngram, counted] : in_order) {
     Learn(decoder, *ngram, counted.count, now);

@@ -153,8 +153,8 @@ TEST_F(UserHistoryLearnerTest, CountsWordsWithThoseBefore) {
 
   // An edit in the middle changes what follows, as far as an n-gram reaches.
   Change("see you at eight");
-  EXPECT_THAT(Apply(), ElementsAre("at|see you", "eight|you at", "tonight|see you -1",
-                                   "at|you tonight -1", "eight|tonight at -1"));
+  EXPECT_THAT(Apply(), ElementsAre("tonight|see you -1", "at|you tonight -1", "eight|tonight at -1",
+                                   "at|see you", "eight|you at"));
   Change("see them");
   Change("see you at eight");
   EXPECT_THAT(Apply(), IsEmpty()) << "what cancels out is not learnt";

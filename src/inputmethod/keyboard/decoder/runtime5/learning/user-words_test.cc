@@ -9,6 +9,7 @@
 
 #include "inputmethod/keyboard/decoder/bad_word/bad-word-service.h"
 #include "inputmethod/keyboard/decoder/fst/proto/fst-model-params.pb.h"
+#include "inputmethod/keyboard/decoder/lm/dynamic/dynamic-lm.h"
 #include "inputmethod/keyboard/decoder/proto/language-model-descriptor.pb.h"
 #include "inputmethod/keyboard/decoder/runtime5/decoder-assembly.h"
 #include "inputmethod/keyboard/decoder/runtime5/decoders.h"
@@ -61,6 +62,13 @@ class UserWordsTest : public testing::Test {
   }
 
   std::string history() const { return user_.path() + "/history"; }
+  LanguageModelDescriptor History() const {
+    LanguageModelDescriptor descriptor;
+    descriptor.set_type(LanguageModelDescriptor::USER_HISTORY);
+    descriptor.set_language_code("en");
+    descriptor.set_file_path(history());
+    return descriptor;
+  }
 
   bool IsStored(std::string_view text) const {
     for (const char* file : {"/history", "/blacklist", "/adapt_state.en.dat"}) {
@@ -113,6 +121,34 @@ TEST_F(UserWordsTest, LearnsInAModelThatSpellsItsWords) {
     for (int i = 0; i < times; ++i) Type("hello zorblax ");
     Type("hello zorbl");
     EXPECT_THAT(client_->suggestions(), Contains("zorblax")) << times;
+  }
+}
+
+// While the old word and the new one were both counted, the word before them would have seemed to be
+// typed twice, for good.
+TEST_F(UserWordsTest, AWordTypedAnewLeavesThoseBeforeItAlone) {
+  Type("zorblx worls ");
+  client_->Backspace();
+  client_->Backspace();
+  client_->Type("d ");
+  EXPECT_EQ(client_->text(), "zorblx world ");
+  EXPECT_EQ(Type("vexplor wrold "), "vexplor world ");
+  client_->Backspace();
+  client_->Type(" ");
+  EXPECT_EQ(client_->text(), "vexplor wrold ");
+  client_->OpenField();
+  ASSERT_TRUE(decoders_.FlushPersonalizedDataToDisk());
+
+  const auto stored = lm::DynamicLm::Open(History(), {}, /*create_if_missing=*/false);
+  ASSERT_NE(stored, nullptr);
+  const struct {
+    std::string_view word, context;
+    int count;
+  } kCases[] = {{"zorblx", "", 1},         {"worls", "", 0},         {"world", "", 1},
+                {"world", "zorblx", 1},    {"vexplor", "", 1},       {"wrold", "", 1},
+                {"wrold", "vexplor", 1},   {"world", "vexplor", 0}};
+  for (const auto& c : kCases) {
+    EXPECT_EQ(stored->GetNgramCount(c.word, c.context), c.count) << c.context << " " << c.word;
   }
 }
 
