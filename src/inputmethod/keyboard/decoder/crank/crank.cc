@@ -72,7 +72,9 @@ KeyboardDecoderResponse Crank::Rank(const DecoderRequestMetadata& metadata,
   LOG(INFO) << "Overriding decoder candidates by Crank";
   OverrideDecodedCandidatesResponse overridden = override_candidates(request);
   KeyboardDecoderResponse ranked;
-  *ranked.mutable_metadata() = std::move(*overridden.mutable_metadata());
+  // The override knows nothing of likely next keys, nor what the session tells only once.
+  *ranked.mutable_metadata() = reply.metadata();
+  ranked.mutable_metadata()->MergeFrom(overridden.metadata());
   *ranked.mutable_client_diff() = std::move(*overridden.mutable_client_diff());
   if (overridden.has_input_context_error()) {
     ranked.set_input_context_error(overridden.input_context_error());

@@ -98,6 +98,22 @@ TEST_F(CrankTest, OverridesWhatOnlySuggests) {
   EXPECT_TRUE(IsOverridden({ByDecoder(kCases[0].change), ByEngine()}));
 }
 
+TEST_F(CrankTest, KeepsWhatOnlyTheDecoderSays) {
+  SetRanker(RULE_BASED_RANKER);
+  answer_.mutable_metadata()->set_span_source(TextSpan::TAP);
+  const EngineOperationResponse by_decoder = ByDecoder([](KeyboardDecoderResponse* reply) {
+    reply->mutable_client_diff();
+    reply->mutable_metadata()->add_unblacklisted_texts("darn");
+    reply->mutable_metadata()->add_next_codes('s');
+    reply->mutable_metadata()->set_span_source(TextSpan::SUGGESTION);
+  });
+  const DecoderResponseMetadata metadata =
+      crank_.Rank({}, {by_decoder, ByEngine()}, [this](const auto&) { return answer_; }).metadata();
+  ASSERT_EQ(metadata.unblacklisted_texts_size(), 1);
+  ASSERT_EQ(metadata.next_codes_size(), 1);
+  EXPECT_EQ(metadata.span_source(), TextSpan::TAP);
+}
+
 TEST_F(CrankTest, ReplacesRankers) {
   EXPECT_EQ(crank_.GetDump(false), "[Crank]\nno ranker");
   SetRanker(RULE_BASED_RANKER);

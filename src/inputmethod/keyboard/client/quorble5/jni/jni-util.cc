@@ -81,11 +81,10 @@ Java_com_talvex_android_apps_inputmethod_libs_trainingcache_halvoren_HalvorenNat
   });
 }
 
-// The same, unless the decoder has one.
+// The same, unless the decoder has one. Little happens here but what needs Java: no crash mark.
 JNIEXPORT void JNICALL
 Java_com_talvex_android_apps_inputmethod_libs_trainingcache_halvoren_HalvorenNativePipe_nativeInitIfNeeded(  // NOLINT
     JNIEnv* env, jobject pipe) {
-  const ScopedCrashMark mark;
   CallOn(dispatcher,
          [=](auto& to) { to.SetHalvorenFactory([=] { return MakeHalvoren(env, pipe); }); });
 }

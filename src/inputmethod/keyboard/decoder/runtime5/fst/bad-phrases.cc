@@ -53,7 +53,8 @@ BadPhrases::BadPhrases(const fst::FstModel::PhraseSet* phrases, lm::DynamicLmMan
 
 bool BadPhrases::Contains(const std::vector<std::string>& words, bool allow_user_words,
                           std::vector<bool>* is_known) const {
-  if (phrases_.empty()) return false;
+  // A model without phrases still tells which words it knows.
+  if (phrases_.empty() && is_known == nullptr) return false;
   std::vector<WordLabel> text;
   for (size_t i = 0; i < words.size(); ++i) {
     int32_t label = kNoLabel;

@@ -52,9 +52,10 @@ void LanguageUtilsDelegator::AddDelegate(std::unique_ptr<LanguageUtilsInterface>
 void LanguageUtilsDelegator::AddLanguage(std::string_view name) {
   LOG(INFO) << "Adding " << name << " to delegate.";
   MutexLock lock(&mutex_);
-  if (std::find(languages_.begin(), languages_.end(), name) != languages_.end()) return;
+  if (std::find(languages_.begin(), languages_.end(), name) == languages_.end()) {
+    LOG(INFO) << "language " << name << " not found, so added it.";
+  }
   languages_.emplace_back(name);
-  LOG(INFO) << "language " << name << " not found, so added it.";
 }
 
 std::vector<std::string> LanguageUtilsDelegator::GetLanguages() const {

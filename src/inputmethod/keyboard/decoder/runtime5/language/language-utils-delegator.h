@@ -31,7 +31,7 @@ class LanguageUtilsDelegator : public LanguageUtilsInterface {
   // A language that is there already keeps its rules.
   void AddDelegate(std::unique_ptr<LanguageUtilsInterface> delegate);
 
-  // Gives the language the next number, unless it has one.
+  // Gives the language the next number. One that two decoders speak has two.
   void AddLanguage(std::string_view name);
   std::vector<std::string> GetLanguages() const;
   int NumLanguages() const;

@@ -28,14 +28,15 @@ class LanguageUtilsDelegatorTest : public ::testing::Test {
 TEST_F(LanguageUtilsDelegatorTest, AsksTheLanguageWithTheNumber) {
   LanguageUtilsDelegator languages(Make("en"));
   languages.AddDelegate(Make("fr"));
-  for (const char* name : {"en_US", "fr", "en_US"}) languages.AddLanguage(name);
-  EXPECT_EQ(languages.NumLanguages(), 2);
+  for (const char* name : {"en_US", "en_US", "fr"}) languages.AddLanguage(name);
+  EXPECT_EQ(languages.NumLanguages(), 3);
   EXPECT_EQ(languages.GetLanguageCodeForIndex(0), "");
-  EXPECT_EQ(languages.GetLanguageCodeForIndex(2), "fr");
-  EXPECT_EQ(languages.GetLanguageCodeForIndex(3), "");
-  EXPECT_FALSE(languages.IsWordCharacter('!', 1));  // no rules go by this name
-  EXPECT_TRUE(languages.IsWordCharacter('!', 2));
-  EXPECT_FALSE(languages.IsWordCharacter('!', 3));
+  EXPECT_EQ(languages.GetLanguageCodeForIndex(2), "en_US");
+  EXPECT_EQ(languages.GetLanguageCodeForIndex(3), "fr");
+  EXPECT_EQ(languages.GetLanguageCodeForIndex(4), "");
+  EXPECT_FALSE(languages.IsWordCharacter('!', 2));  // no rules go by this name
+  EXPECT_TRUE(languages.IsWordCharacter('!', 3));
+  EXPECT_FALSE(languages.IsWordCharacter('!', 4));
 }
 
 TEST_F(LanguageUtilsDelegatorTest, AnyLanguageKnowsBadWords) {

@@ -58,9 +58,6 @@ class StreamingDecoderTest : public ::testing::Test {
     StreamingDecoder::Options options;
     options.decoding_context = &decoding_context_;
     options.language_utils = &languages_;
-    auto* overrides = options.decoder_params.mutable_fst_model_params_overrides();
-    overrides->add_locales("en_gboard");
-    overrides->add_overrides()->set_streaming_window(1);
     options.decoder_factory = [this](const PersonalizedDecoderOptions& made_from) {
       auto language = std::make_unique<fixtures::ScriptedLanguage>();
       language->locale = made_from.locale;
@@ -82,6 +79,16 @@ class StreamingDecoderTest : public ::testing::Test {
   fixtures::ScriptedLanguage* Load(std::string_view locale) {
     EXPECT_TRUE(decoder_->LoadLanguageModel("", locale, ""));
     return last_;
+  }
+
+  // From now on, models are read from their files.
+  void UseRealModels() {
+    StreamingDecoder::Options options;
+    options.decoding_context = &decoding_context_;
+    options.language_utils = &languages_;
+    options.decoder_factory = MakePersonalizedDecoder;
+    decoder_ = std::make_unique<StreamingDecoder>(std::move(options));
+    decoder_->SetKeyboardLayout(fixtures::QwertyLayout());
   }
 
   static InputContext Typed(std::string_view line) {
@@ -114,12 +121,7 @@ TEST_F(StreamingDecoderTest, ScoresWordAndTypedText) {
   ASSERT_TRUE(fixtures::WriteKeyboardModel(
       fixtures::BuildKeyboardModel(fixtures::SmallWordCounts(), fixtures::SmallPairCounts()),
       params, directory.path()));
-  StreamingDecoder::Options options;
-  options.decoding_context = &decoding_context_;
-  options.language_utils = &languages_;
-  options.decoder_factory = MakePersonalizedDecoder;
-  decoder_ = std::make_unique<StreamingDecoder>(std::move(options));
-  decoder_->SetKeyboardLayout(fixtures::QwertyLayout());
+  UseRealModels();
   ASSERT_TRUE(decoder_->LoadLanguageModel(directory.path(), "en", ""));
 
   InputContext context = Typed("[gello^]");
@@ -184,6 +186,29 @@ TEST_F(StreamingDecoderTest, WhatAnotherLanguageKnowsIsNotBad) {
   german->words = {{"die", 1}};
   EXPECT_FALSE(decoder_->IsBadPhrase("die", true));
   EXPECT_TRUE(decoder_->IsBadPhrase("kut", true));
+}
+
+// The German model has no bad phrases of its own.
+TEST_F(StreamingDecoderTest, CorrectsToAWordThatIsBadInAnotherLanguage) {
+  const fixtures::TemporaryDirectory directory;
+  UseRealModels();
+  const auto load = [&](const std::string& locale, const std::vector<fixtures::WordCount>& words,
+                        const char* bad_word) {
+    const fixtures::KeyboardModel model = fixtures::BuildKeyboardModel(words, {});
+    fst::FstModelParams params = fixtures::SmallModelParams();
+    if (bad_word != nullptr) params.add_phrases()->add_label(model.Label(bad_word));
+    const std::string path = directory.path() + "/" + locale;
+    return fixtures::WriteKeyboardModel(model, params, path) &&
+           decoder_->LoadLanguageModel(path, locale, "");
+  };
+  const auto best = [this] {
+    InputContext context = Typed("[hekl^]");
+    return Texts(Decode(&context)).front();
+  };
+  ASSERT_TRUE(load("en", {{"the", 100}, {"hell", 10}}, "hell"));
+  EXPECT_EQ(best(), "hekl");
+  ASSERT_TRUE(load("de", {{"das", 100}, {"hell", 10}}, nullptr));
+  EXPECT_EQ(best(), "hell");
 }
 
 // Each edit has its price, and says so.
