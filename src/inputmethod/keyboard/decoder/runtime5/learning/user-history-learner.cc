@@ -97,8 +97,9 @@ std::vector<std::string> UserHistoryLearner::Apply(AndroidDecoderInterface* deco
   const std::map<TypedNgram, Pending> pending = std::exchange(pending_, {});
   if (descriptors_.empty()) return released;
 
-  // As they were typed: a context counts only as far as its words are known, and while both what was
-  // taken back and what took its place are counted, the words before them seem to be typed twice.
+  // As they were typed: a context counts only as far as its words are known, and while both what
+  // was taken back and what took its place are counted, the words before them seem to be typed
+  // twice.
   std::vector<std::pair<const TypedNgram*, Pending>> in_order;
   for (const auto& [ngram, counted] : pending) in_order.emplace_back(&ngram, counted);
   std::sort(in_order.begin(), in_order.end(),

@@ -124,14 +124,14 @@ TEST_F(UserWordsTest, LearnsInAModelThatSpellsItsWords) {
   }
 }
 
-// While the old word and the new one were both counted, the word before them would have seemed to be
-// typed twice, for good.
+// While the old word and the new one were both counted, the word before them would have seemed to
+// be typed twice, for good.
 TEST_F(UserWordsTest, AWordTypedAnewLeavesThoseBeforeItAlone) {
-  Type("zorblx worls ");
+  EXPECT_EQ(Type("zorblx help "), "zorblx help ");
   client_->Backspace();
   client_->Backspace();
   client_->Type("d ");
-  EXPECT_EQ(client_->text(), "zorblx world ");
+  EXPECT_EQ(client_->text(), "zorblx held ");
   EXPECT_EQ(Type("vexplor wrold "), "vexplor world ");
   client_->Backspace();
   client_->Type(" ");
@@ -144,9 +144,9 @@ TEST_F(UserWordsTest, AWordTypedAnewLeavesThoseBeforeItAlone) {
   const struct {
     std::string_view word, context;
     int count;
-  } kCases[] = {{"zorblx", "", 1},         {"worls", "", 0},         {"world", "", 1},
-                {"world", "zorblx", 1},    {"vexplor", "", 1},       {"wrold", "", 1},
-                {"wrold", "vexplor", 1},   {"world", "vexplor", 0}};
+  } kCases[] = {{"zorblx", "", 1},       {"help", "", 0},        {"held", "", 1},
+                {"held", "zorblx", 1},   {"vexplor", "", 1},     {"wrold", "", 1},
+                {"wrold", "vexplor", 1}, {"world", "vexplor", 0}};
   for (const auto& c : kCases) {
     EXPECT_EQ(stored->GetNgramCount(c.word, c.context), c.count) << c.context << " " << c.word;
   }
