@@ -1,5 +1,4 @@
-// How StreamingDecoder judges the candidates of a run: what each edit costs, which candidates stay,
-// and whether the best one may correct words that were typed before.
+#include "inputmethod/keyboard/decoder/runtime5/streaming/post-correction.h"
 
 #include <algorithm>
 #include <tuple>
@@ -10,9 +9,11 @@
 #include "i18n/utf8/keyboard_text.h"
 #include "inputmethod/keyboard/decoder/base/base-form.h"
 #include "inputmethod/keyboard/decoder/inputcontext/ic-utils.h"
+#include "inputmethod/keyboard/decoder/runtime5/candidates/candidate-alignment.h"
 #include "inputmethod/keyboard/decoder/runtime5/candidates/candidate-utils.h"
 #include "inputmethod/keyboard/decoder/runtime5/language/language-utils-delegator.h"
-#include "inputmethod/keyboard/decoder/runtime5/streaming/streaming-decoder.h"
+#include "inputmethod/keyboard/decoder/runtime5/streaming/language-decoders.h"
+#include "inputmethod/keyboard/decoder/runtime5/streaming/streaming-run.h"
 #include "util/utf8/utf8.h"
 
 namespace keyboard {
@@ -112,16 +113,16 @@ void RemoveDuplicateCandidates(std::vector<DecodedCandidate>* candidates) {
 
 }  // namespace
 
-void StreamingDecoder::PostProcessCandidates(InputContext* context, Candidates* candidates) {
+void PostCorrection::PostProcessCandidates(InputContext* context, Candidates* candidates) const {
   if (candidates->empty()) return;
-  const int window = StreamingWindow();
+  const int window = in_.decoders.StreamingWindow();
   const int end = context->end_of_composing_span_index();
   const int old_start = context->start_of_composing_span_index();
   const std::string composing_text = JoinComposingTexts(*context);
   for (DecodedCandidate& candidate : *candidates) {
     ApplyEditPenalties(*context, &candidate);
     const std::string text = candidate.text();
-    TrimToRecentSpans(*context, run_.start(), window, &candidate);
+    TrimToRecentSpans(*context, in_.run_start, window, &candidate);
     if (candidate.text() != text &&
         (text == composing_text || candidate.text() == composing_text)) {
       candidate.set_matches_typed_text(true);
@@ -136,7 +137,7 @@ void StreamingDecoder::PostProcessCandidates(InputContext* context, Candidates* 
   if (candidates->size() > 1) {
     PruneCandidates(context->spans(old_start).starts_sentence(), composing_text, candidates);
   }
-  if (end - run_.start() < 2 || candidates->empty()) return;
+  if (end - in_.run_start < 2 || candidates->empty()) return;
 
   const bool corrects_earlier = MaybePostCorrect(*context, *candidates);
   const int num_groups = corrects_earlier ? CountSpanGroups(candidates->front()) : 1;
@@ -158,10 +159,10 @@ void StreamingDecoder::PostProcessCandidates(InputContext* context, Candidates* 
   }
 }
 
-void StreamingDecoder::ApplyEditPenalties(const InputContext& context,
-                                          DecodedCandidate* candidate) const {
-  PersonalizedDecoder& worker = Worker(candidate->locale_id());
-  const fst::FstModelParams& params = worker.GetFstModelParams();
+void PostCorrection::ApplyEditPenalties(const InputContext& context,
+                                        DecodedCandidate* candidate) const {
+  PersonalizedDecoder& decoder = in_.decoders.Get(candidate->locale_id());
+  const fst::FstModelParams& params = decoder.GetFstModelParams();
   ScoreChange change;
   if (CountSpanGroups(*candidate) == 1 && StartsWithChineseOrJapanese(candidate->text())) {
     if (params.cjk_candidate_penalty() != 0 && Utf8LengthInChars(candidate->text()) >= 2) {
@@ -172,47 +173,47 @@ void StreamingDecoder::ApplyEditPenalties(const InputContext& context,
   }
   bool is_near_shift_key = false;
   for (CandidateAlignmentIterator it(*candidate, alignment::kEnd); !it.done(); it.Next()) {
-    const int index = run_.start() + it.count_before(alignment::kSpans);
+    const int index = in_.run_start + it.count_before(alignment::kSpans);
     if (it.words() == 0 || index >= context.spans_size()) continue;
     const TextSpan& span = context.spans(index);
     if (span.is_separator()) continue;
     const std::string_view word = it.text();
     const std::string& literal = GetSpanLiteral(span);
-    const std::string lower_word = language_utils_->ToLowerCase(word);
-    const std::string lower_literal = language_utils_->ToLowerCase(literal);
+    const std::string lower_word = in_.language_utils.ToLowerCase(word);
+    const std::string lower_literal = in_.language_utils.ToLowerCase(literal);
 
     const std::vector<int32_t> word_letters = ToLowerBaseFormCodepoints(word);
     const std::vector<int32_t> literal_letters = ToLowerBaseFormCodepoints(literal);
     if (literal_letters.size() == 1) {
       if (word_letters != literal_letters) {
         change.Subtract(params.single_char_span_change_penalty(), kOtherCharacter);
-      } else if (experiment_params_.single_char_accent_penalty() > 0 && word != literal &&
+      } else if (in_.experiment_params.single_char_accent_penalty() > 0 && word != literal &&
                  lower_word != lower_literal) {
-        change.Subtract(experiment_params_.single_char_accent_penalty(), kOtherFormOfCharacter);
+        change.Subtract(in_.experiment_params.single_char_accent_penalty(), kOtherFormOfCharacter);
       }
     } else if (!IsLiteralWithApostrophesOrHyphens(word_letters, literal_letters)) {
-      change.Subtract(worker.GetWordFeatures(literal) ? params.featured_span_change_penalty()
-                                                      : params.span_change_penalty(),
+      change.Subtract(decoder.GetWordFeatures(literal) ? params.featured_span_change_penalty()
+                                                       : params.span_change_penalty(),
                       kOtherWord);
     } else if (word_letters.size() > literal_letters.size() &&
                params.connector_insertion_penalty() != 0) {
       change.Subtract(params.connector_insertion_penalty(), kInsertedConnectors);
     }
 
-    if (!literal.empty() && literal == lower_literal && !language_utils_->IsLowerCase(word)) {
+    if (!literal.empty() && literal == lower_literal && !in_.language_utils.IsLowerCase(word)) {
       const float in_vocab = params.case_change_penalty_in_vocab();
       const float oov = params.case_change_penalty_oov();
-      const float penalty = in_vocab == oov || worker.IsWordInMainLm(lower_word) ? in_vocab : oov;
+      const float penalty = in_vocab == oov || decoder.IsWordInMainLm(lower_word) ? in_vocab : oov;
       if (penalty != 0) change.Subtract(penalty, kCaseChange);
     }
-    if (params.capitalized_word_penalty() != 0 && language_utils_->IsUpperCase(word)) {
+    if (params.capitalized_word_penalty() != 0 && in_.language_utils.IsUpperCase(word)) {
       change.Subtract(params.capitalized_word_penalty(), kAllCapitals);
     }
     if (params.hyphenated_word_penalty() != 0 && word.find('-') != std::string_view::npos) {
       change.Subtract(params.hyphenated_word_penalty(), kHyphenated);
     }
     if (literal != lower_literal &&
-        language_utils_->MatchesMarkedCapitals(literal, word, near_key_codes_)) {
+        in_.language_utils.MatchesMarkedCapitals(literal, word, in_.near_key_codes)) {
       change.Subtract(-params.bikey_model_params().omission_cost(), kNearShiftKey);
       is_near_shift_key = true;
     }
@@ -221,31 +222,31 @@ void StreamingDecoder::ApplyEditPenalties(const InputContext& context,
   AddScores(0, change.delta, change.reasons, candidate);
 }
 
-void StreamingDecoder::PruneCandidates(bool starts_sentence, std::string_view composing_text,
-                                       Candidates* candidates) const {
+void PostCorrection::PruneCandidates(bool starts_sentence, std::string_view composing_text,
+                                     Candidates* candidates) const {
   const auto is_ordinary = [](const DecodedCandidate& candidate) {
     return candidate.partial_selection_length() == 0 &&
            candidate.kind() == DecodedCandidate::KIND_WORD;
   };
   const auto best = std::find_if(candidates->begin(), candidates->end(), is_ordinary);
   if (best == candidates->end()) return;
-  const fst::FstModelParams& params = ActiveParams();
+  const fst::FstModelParams& params = in_.decoders.Params(in_.active_locale_id);
   const float threshold = best->score() - params.result_prune_margin();
   float other_threshold = threshold;
-  if (num_workers() > 1 && active_decoder_id_ != 0 && !starts_sentence &&
-      language_utils_->IsLanguageLevelBelow3ForIndex(active_decoder_id_)) {
+  if (in_.decoders.size() > 1 && in_.active_locale_id != 0 && !starts_sentence &&
+      in_.language_utils.IsLanguageLevelBelow3ForIndex(in_.active_locale_id)) {
     other_threshold = std::max(threshold, best->score() - params.other_language_prune_margin());
   }
-  const std::string typed = language_utils_->ToLowerCase(composing_text);
+  const std::string typed = in_.language_utils.ToLowerCase(composing_text);
   const auto is_weak = [&](const DecodedCandidate& candidate) {
-    const bool is_active = candidate.locale_id() == active_decoder_id_;
+    const bool is_active = candidate.locale_id() == in_.active_locale_id;
     if (is_active && !is_ordinary(candidate)) return false;
     if (!(candidate.score() < (is_active ? threshold : other_threshold))) return false;
     if (CountWords(candidate) == 1 &&
         Utf8LengthInChars(candidate.text()) < params.prune_exempt_length()) {
       return false;
     }
-    return language_utils_->ToLowerCase(candidate.text()) != typed;
+    return in_.language_utils.ToLowerCase(candidate.text()) != typed;
   };
   candidates->erase(std::remove_if(candidates->begin(), candidates->end(), is_weak),
                     candidates->end());
@@ -253,10 +254,10 @@ void StreamingDecoder::PruneCandidates(bool starts_sentence, std::string_view co
 
 // Earlier words
 
-bool StreamingDecoder::MaybePostCorrect(const InputContext& context,
-                                        const Candidates& candidates) const {
+bool PostCorrection::MaybePostCorrect(const InputContext& context,
+                                      const Candidates& candidates) const {
   const int end = context.end_of_composing_span_index();
-  for (int i = std::max(0, end - StreamingWindow() - 1); i < end; ++i) {
+  for (int i = std::max(0, end - in_.decoders.StreamingWindow() - 1); i < end; ++i) {
     const TextSpan& span = context.spans(i);
     if (span.has_deleted_span() || span.source() == TextSpan::USER_EDIT ||
         span.source() == TextSpan::REVERT) {
@@ -264,7 +265,7 @@ bool StreamingDecoder::MaybePostCorrect(const InputContext& context,
       return false;
     }
   }
-  if (!language_utils_->IsLowerCase(context.spans(end - 1).text())) {
+  if (!in_.language_utils.IsLowerCase(context.spans(end - 1).text())) {
     VLOG(2) << "No post correction: last span capitalized";
     return false;
   }
@@ -278,8 +279,10 @@ bool StreamingDecoder::MaybePostCorrect(const InputContext& context,
   bool is_small_gain = false;
   if (single != candidates.end()) {
     const double wanted =
-        WorkerParams(several->locale_id()).post_correction_min_improvement() + single->score();
-    if (several->score() < wanted - experiment_params_.post_correction_min_improvement_offset()) {
+        in_.decoders.Params(several->locale_id()).post_correction_min_improvement() +
+        single->score();
+    if (several->score() <
+        wanted - in_.experiment_params.post_correction_min_improvement_offset()) {
       VLOG(2) << "No post correction: min_improvement " << several->score() << " "
               << single->score();
       return false;
@@ -296,14 +299,14 @@ bool StreamingDecoder::MaybePostCorrect(const InputContext& context,
                                      CandidateAlignmentIterator::kBackward);
        !it.done() && last >= 0; last -= it.spans(), it.Next()) {
     const TextSpan& span = context.spans(last);
-    if (it.spans() < 1 || span.is_separator() || it.text() == span.text()) continue;
+    if (it.spans() < 1 || it.text() == span.text()) continue;
     if (!MayCorrectSpan(span, it.text(), is_small_gain)) return false;
   }
   return true;
 }
 
-bool StreamingDecoder::MayCorrectSpan(const TextSpan& span, std::string_view text,
-                                      bool needs_autocorrected) const {
+bool PostCorrection::MayCorrectSpan(const TextSpan& span, std::string_view text,
+                                    bool needs_autocorrected) const {
   const auto refuse = [](std::string_view reason) {
     VLOG(2) << "No post correction: " << reason;
     return false;
@@ -312,48 +315,50 @@ bool StreamingDecoder::MayCorrectSpan(const TextSpan& span, std::string_view tex
   if (needs_autocorrected && span.source() != TextSpan::AUTO_CORRECTION) {
     return refuse("score gap required autocorrected original spans");
   }
-  if (experiment_params_.post_correction_same_base_form() &&
-      language_utils_->FoldForComparison(text) != language_utils_->FoldForComparison(span.text())) {
+  if (in_.experiment_params.post_correction_same_base_form() &&
+      in_.language_utils.FoldForComparison(text) !=
+          in_.language_utils.FoldForComparison(span.text())) {
     return refuse("spans are non equivalent under ToBaseFormNoConnectors");
   }
-  if (!language_utils_->LanguageUtilsForIndex(span.locale_id())->IsLanguageLevelBelow1()) {
+  if (!in_.language_utils.LanguageUtilsForIndex(span.locale_id())->IsLanguageLevelBelow1()) {
     return refuse("provisional decoder");
   }
   if (ContainsDigitOrSeparator(span.text())) {
     return refuse("span contains digit or word separator");
   }
-  if (!language_utils_->IsLowerCase(span.text()) &&
-      !(span.starts_sentence() && language_utils_->IsTitleCase(span.text()))) {
+  if (!in_.language_utils.IsLowerCase(span.text()) &&
+      !(span.starts_sentence() && in_.language_utils.IsTitleCase(span.text()))) {
     return refuse("non-positionally capitalized");
   }
   // The capital may come from the sentence start.
-  const bool is_word = IsInAnyMainLm(text) || (span.starts_sentence() &&
-                                               IsInAnyMainLm(language_utils_->ToLowerCase(text)));
+  const bool is_word =
+      in_.decoders.IsInAnyMainLm(text) ||
+      (span.starts_sentence() && in_.decoders.IsInAnyMainLm(in_.language_utils.ToLowerCase(text)));
   if (!is_word) VLOG(2) << "No post correction: !in_vocab " << text;
   return is_word;
 }
 
-bool StreamingDecoder::ContainsDigitOrSeparator(std::string_view text) const {
+bool PostCorrection::ContainsDigitOrSeparator(std::string_view text) const {
   const std::vector<int32_t> codepoints = CodepointsFromUtf8(text);
   return std::any_of(codepoints.begin(), codepoints.end(), [&](int32_t codepoint) {
-    return language_utils_->IsDigitString(CodepointsToUtf8({codepoint})) ||
-           language_utils_->IsSeparator(codepoint);
+    return in_.language_utils.IsDigitString(CodepointsToUtf8({codepoint})) ||
+           in_.language_utils.IsSeparator(codepoint);
   });
 }
 
-// Whether the word is so clear that what follows need not look back on it.
-bool StreamingDecoder::ResetStreamingOnNextSpan(const Candidates& candidates) const {
+bool PostCorrection::ResetStreamingOnNextSpan(const Candidates& candidates) const {
   if (candidates.empty()) return true;
   const DecodedCandidate& top = candidates.front();
   if (top.ends_with_word_piece() || IsMultiWordCandidate(top)) return false;
-  const float score_to_beat = top.score() - ActiveParams().reset_streaming_score_margin();
-  const bool counts_completions = experiment_params_.override_skip_silence_cost();
+  const float score_to_beat =
+      top.score() - in_.decoders.Params(in_.active_locale_id).reset_streaming_score_margin();
+  const bool counts_completions = in_.experiment_params.override_skip_silence_cost();
   for (auto candidate = candidates.begin() + 1; candidate != candidates.end(); ++candidate) {
     const bool is_completion = candidate->ends_with_word_piece();
     if (candidate->text() == top.text() && is_completion == top.ends_with_word_piece()) continue;
-    const fst::FstModelParams& params = WorkerParams(candidate->locale_id());
+    const fst::FstModelParams& params = in_.decoders.Params(candidate->locale_id());
     float score = candidate->score();
-    if (top.locale_id() == active_decoder_id_ && candidate->locale_id() != active_decoder_id_) {
+    if (top.locale_id() == in_.active_locale_id && candidate->locale_id() != in_.active_locale_id) {
       score += params.language_switch_cost();
     }
     if (is_completion) {

@@ -154,7 +154,7 @@ void StreamingDecoder::MarkSwitchCandidates(float best_removed_score,
   for (DecodedCandidate& candidate : *candidates) {
     if (candidate.locale_id() == active_decoder_id_) continue;
     const float margin =
-        is_active_shown ? WorkerParams(candidate.locale_id()).other_language_flag_margin() : 0;
+        is_active_shown ? decoders_.Params(candidate.locale_id()).other_language_flag_margin() : 0;
     if (margin == kInfinity || candidate.score() < best + margin) {
       candidate.set_no_autocorrect(true);
     }
@@ -231,22 +231,22 @@ bool StreamingDecoder::DecodeLiteral(std::string_view literal, std::string_view 
                                      bool without_phrases, int prediction_count,
                                      Candidates* candidates) {
   MutexLock lock(&mutex_);
-  if (workers_.empty()) return false;
+  if (decoders_.empty()) return false;
   ChooseActiveDecoder(context_text);
 
   PersonalizedDecoder::LiteralOptions options;
   options.without_phrases = without_phrases;
   options.num_predictions = prediction_count;
-  Results results(workers_.size());
-  if (num_workers() == 1 || literal.empty()) {
-    const int worker = std::max(active_decoder_id_, 1) - 1;
+  Results results(decoders_.size());
+  if (decoders_.size() == 1 || literal.empty()) {
+    const int id = std::max(active_decoder_id_, 1);
     options.is_active = active_decoder_id_ != 0;
-    results[worker] = workers_[worker]->DecodeLiteral(literal, context_text, options);
+    results[id - 1] = decoders_.Get(id).DecodeLiteral(literal, context_text, options);
   } else {
-    ForEachWorker([&](int i) {
+    decoders_.RunInParallel([&](int id) {
       PersonalizedDecoder::LiteralOptions own_options = options;  // all threads share this function
-      own_options.is_active = active_decoder_id_ == i + 1;
-      results[i] = workers_[i]->DecodeLiteral(literal, context_text, own_options);
+      own_options.is_active = active_decoder_id_ == id;
+      results[id - 1] = decoders_.Get(id).DecodeLiteral(literal, context_text, own_options);
     });
   }
   last_results_.reset();
@@ -283,11 +283,11 @@ bool StreamingDecoder::DecodeLiteral(std::string_view literal, std::string_view 
 bool StreamingDecoder::DecodeTouchData(const TouchData& touch_data, std::string_view context_text,
                                        bool without_phrases, Candidates* candidates) {
   MutexLock lock(&mutex_);
-  if (workers_.empty()) return false;
+  if (decoders_.empty()) return false;
   PersonalizedDecoder::DecodeOptions options;
   options.without_phrases = without_phrases;
-  Results results(workers_.size());
-  results[0] = Worker(1).DecodeTouchData(touch_data, context_text, options);
+  Results results(decoders_.size());
+  results[0] = decoders_.Get(1).DecodeTouchData(touch_data, context_text, options);
   last_results_.reset();
   *candidates = ConvertAll(MergeDecoderResults(results, nullptr, {}).hypotheses());
   SetFresh(true);

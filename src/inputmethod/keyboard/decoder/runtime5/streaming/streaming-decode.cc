@@ -4,9 +4,6 @@
 #include <algorithm>
 #include <cmath>
 #include <limits>
-#include <numeric>
-#include <system_error>
-#include <thread>
 #include <utility>
 
 #include "absl/strings/str_split.h"
@@ -14,10 +11,8 @@
 #include "base/strings.h"
 #include "base/timer.h"
 #include "inputmethod/keyboard/decoder/inputcontext/ic-utils.h"
-#include "inputmethod/keyboard/decoder/metrics/metrics-manager.h"
 #include "inputmethod/keyboard/decoder/runtime5/candidates/candidate-utils.h"
 #include "inputmethod/keyboard/decoder/runtime5/candidates/hypothesis-candidates.h"
-#include "inputmethod/keyboard/decoder/runtime5/crash/crash-mark.h"
 #include "inputmethod/keyboard/decoder/runtime5/language/language-utils-delegator.h"
 #include "inputmethod/keyboard/decoder/runtime5/params/decoding-context.h"
 #include "inputmethod/keyboard/decoder/runtime5/streaming/streaming-decoder.h"
@@ -59,29 +54,21 @@ void PullTowardsLiteral(float weight, std::vector<FstDecoderHypothesis>* hypothe
 // The run
 
 StreamingRun::Rules StreamingDecoder::RunRules() const {
-  return {language_utils_, Worker(1).IsMixedSpatialModel()};
-}
-
-int StreamingDecoder::StreamingWindow() const {
-  int window = std::numeric_limits<int>::max();
-  for (const auto& worker : workers_) {
-    window = std::min(window, worker->GetFstModelParams().streaming_window());
-  }
-  return workers_.empty() ? 0 : window;
+  return {language_utils_, decoders_.Get(1).IsMixedSpatialModel()};
 }
 
 bool StreamingDecoder::MustRestart(const InputContext& context) const {
   const int end = context.end_of_composing_span_index();
   if (run_.start() == end - 1) return false;
-  if (StreamingWindow() == 0) return true;
-  if (num_workers() > 1 && experiment_params_.restart_with_several_languages()) return true;
+  if (decoders_.StreamingWindow() == 0) return true;
+  if (decoders_.size() > 1 && experiment_params_.restart_with_several_languages()) return true;
   if (!run_.span_ends().empty() && !run_.empty()) {
     // A decoder that has fewer frames than the run was used for something else since.
     const int frames = experiment_params_.restart_skips_undecoded_spans()
                            ? run_.SpanBegin(run_.span_ends().size())
                            : run_.span_ends().back();
-    for (const auto& worker : workers_) {
-      if (worker->GetSpatialLabelCount() < frames) return true;
+    for (const auto& decoder : decoders_) {
+      if (decoder->GetSpatialLabelCount() < frames) return true;
     }
   }
   return reset_limit_ != -1 && end > reset_limit_;
@@ -94,7 +81,7 @@ void StreamingDecoder::RestartRun(InputContext* context) {
   partial_commits_.UpdateCommittedWordsFromRequest(context->spans(last));
   reset_limit_ = -1;
   last_gesture_candidates_.clear();
-  for (const auto& worker : workers_) worker->RefreshDynamicWords();
+  for (const auto& decoder : decoders_) decoder->RefreshDynamicWords();
   last_results_.reset();
 }
 
@@ -120,58 +107,36 @@ fst::Reading StreamingDecoder::LiteralContext(const InputContext& context) const
 
 // The languages
 
-void StreamingDecoder::ForEachWorker(const std::function<void(int)>& work) const {
-  auto* const metrics = metrics::MetricsManager::GetInstance();
-  const int64_t client_id = metrics->GetCurrentClientId();
-  const bool is_marked = crash::ThreadHasCrashMark();
-  std::vector<std::thread> threads;
-  threads.reserve(workers_.size());
-  for (int i = 1; i < num_workers(); ++i) {
-    const auto run = [=, &work] {
-      metrics->SetCurrentClientId(client_id);
-      std::optional<crash::ScopedCrashMark> mark;
-      if (is_marked) mark.emplace();
-      work(i);
-    };
-    try {
-      threads.emplace_back(run);
-    } catch (const std::system_error&) {  // no thread to be had
-      work(i);
-    }
-  }
-  work(0);  // this thread would only wait
-  for (std::thread& thread : threads) thread.join();
-}
-
-StreamingDecoder::Results StreamingDecoder::RunWorkers(const InputContext& context,
-                                                       const Input& input) {
+StreamingDecoder::Results StreamingDecoder::RunDecoders(const InputContext& context,
+                                                        const Input& input) {
   PersonalizedDecoder::DecodeOptions options;
   options.without_phrases = IsLastComposingSpanGestureWithOriginal(context);
   options.text_length =
       Utf8CodepointCount(context.spans(context.start_of_composing_span_index()).text());
-  Results results(workers_.size());
-  ForEachWorker([&](int i) {
+  Results results(decoders_.size());
+  decoders_.RunInParallel([&](int id) {
     PersonalizedDecoder::DecodeOptions own_options = options;  // all threads share this function
-    own_options.is_active = num_workers() == 1 || active_decoder_id_ == i + 1;
-    results[i] = workers_[i]->Decode(input.range, input.context_text, own_options);
+    own_options.is_active = decoders_.size() == 1 || active_decoder_id_ == id;
+    results[id - 1] = decoders_.Get(id).Decode(input.range, input.context_text, own_options);
   });
   return results;
 }
 
 int StreamingDecoder::ChooseDecoderForText(std::string_view text, int previous_id) const {
-  if (num_workers() == 1) return 1;
+  if (decoders_.size() == 1) return 1;
   const std::vector<std::string> words = absl::StrSplit(Sv(text), ' ');
   for (auto word = words.rbegin(); word != words.rend(); ++word) {
     if (*word == ::keyboard::lm::kSentenceStartText) continue;
     const std::string lowered = language_utils_->ToLowerCase(*word);
     int best_id = 0;
     float best_cost = std::numeric_limits<float>::infinity();
-    for (int id = 1; id <= num_workers(); ++id) {
-      std::optional<float> cost = Worker(id).SegmentWord(*word);
-      if (!cost && lowered != *word) cost = Worker(id).SegmentWord(lowered);
+    for (int id = 1; id <= decoders_.size(); ++id) {
+      std::optional<float> cost = decoders_.Get(id).SegmentWord(*word);
+      if (!cost && lowered != *word) cost = decoders_.Get(id).SegmentWord(lowered);
       if (!cost) continue;
-      *cost += static_cast<float>(WorkerParams(id).language_cost_offset());
-      if (previous_id != 0 && previous_id != id) *cost += WorkerParams(id).language_switch_cost();
+      *cost += static_cast<float>(decoders_.Params(id).language_cost_offset());
+      if (previous_id != 0 && previous_id != id)
+        *cost += decoders_.Params(id).language_switch_cost();
       if (*cost < best_cost) {
         best_cost = *cost;
         best_id = id;
@@ -192,12 +157,12 @@ FstDecoderHypothesisList StreamingDecoder::MergeDecoderResults(
   const TouchData no_touches;
   const TouchPointRange no_range(&no_touches);
   fst::ResultOptions options;
-  options.with_partial_selections = StreamingWindow() < 1;
+  options.with_partial_selections = decoders_.StreamingWindow() < 1;
   if (input != nullptr) options.reading = input->reading;
-  for (int id = 1; id <= num_workers(); ++id) {
+  for (int id = 1; id <= decoders_.size(); ++id) {
     fst::FstDecoderResultInterface* result = results[id - 1];
     if (result == nullptr) continue;
-    const fst::FstModelParams& params = WorkerParams(id);
+    const fst::FstModelParams& params = decoders_.Params(id);
     options.max_results = params.max_results();
     options.max_paths = params.max_result_paths();
     options.lm_offset = params.language_cost_offset();
@@ -220,7 +185,7 @@ bool StreamingDecoder::Decode(InputContext* context, Candidates* candidates,
   if (candidates != nullptr) candidates->clear();
   const int start = context->start_of_composing_span_index();
   const int end = context->end_of_composing_span_index();
-  if (workers_.empty() || start < 0 || start >= end || end > context->spans_size() ||
+  if (decoders_.empty() || start < 0 || start >= end || end > context->spans_size() ||
       context->start_of_selection_span_index() != context->end_of_selection_span_index()) {
     return false;
   }
@@ -242,14 +207,14 @@ bool StreamingDecoder::Decode(InputContext* context, Candidates* candidates,
   VLOG(2) << "last_active_decoder_id=" << active_decoder_id_
           << ", is_empty_context=" << empty_context_;
   VLOG(2) << "Decode workers started " << timer.ElapsedMilliseconds() << " ms";
-  const Results results = RunWorkers(*context, input);
+  const Results results = RunDecoders(*context, input);
   VLOG(2) << "Decode workers done " << timer.ElapsedMilliseconds() << " ms";
   last_results_ =
       MergeDecoderResults(results, &input,
                           FstDecoderHypothesisList(partial_commits_.committed_words(),
                                                    partial_commits_.decodes_committed_text()));
 
-  const int frames = Worker(1).GetSpatialLabelCount();
+  const int frames = decoders_.Get(1).GetSpatialLabelCount();
   run_.SetFrames(frames);
   if (candidates == nullptr) return false;
   run_.SetLastSpanEnd(end - run_.start(), frames);
@@ -260,13 +225,18 @@ bool StreamingDecoder::Decode(InputContext* context, Candidates* candidates,
   return may_correct;
 }
 
+PostCorrection StreamingDecoder::MakePostCorrection() const {
+  return PostCorrection({decoders_, *language_utils_, experiment_params_, near_key_codes_,
+                         active_decoder_id_, run_.start()});
+}
+
 bool StreamingDecoder::MakeCandidates(const Input& input, InputContext* context,
                                       Candidates* candidates) {
   Hypotheses hypotheses = last_results_->hypotheses();
   const bool is_gesture = IsGestureSpan(context->spans(context->start_of_composing_span_index()));
   const bool is_mode_3 =
       decoding_context_->keyboard_mode() == KeyboardRuntimeParams::KEYBOARD_MODE_TRANSLITERATION;
-  if (!is_gesture && (!is_mode_3 || num_workers() > 1)) {
+  if (!is_gesture && (!is_mode_3 || decoders_.size() > 1)) {
     AddLiteralHypothesis(*context, &hypotheses);
   }
   const float pull = experiment_params_.marked_score_pull();
@@ -275,17 +245,18 @@ bool StreamingDecoder::MakeCandidates(const Input& input, InputContext* context,
   const bool bad_top = FilterBadCandidates(BuildCandidates(hypotheses, input.reading, *context),
                                            input.context_text, candidates);
   EraseShortLiteralCandidates(Utf8CodepointCount(input.reading.first), candidates);
-  PostProcessCandidates(context, candidates);
+  const PostCorrection post_correction = MakePostCorrection();
+  post_correction.PostProcessCandidates(context, candidates);
 
   int min_candidates = 0;
-  for (const auto& worker : workers_) {
-    min_candidates = std::max(min_candidates, worker->GetFstModelParams().min_candidates());
+  for (const auto& decoder : decoders_) {
+    min_candidates = std::max(min_candidates, decoder->GetFstModelParams().min_candidates());
   }
   if (static_cast<int>(candidates->size()) < min_candidates) {
     candidates->clear();
     FilterBadCandidates(BuildCandidates(last_results_->hypotheses(), input.reading, *context),
                         input.context_text, candidates);
-    PostProcessCandidates(context, candidates);
+    post_correction.PostProcessCandidates(context, candidates);
   }
 
   // Their scores may have brought the bad word back to the top.
@@ -295,7 +266,7 @@ bool StreamingDecoder::MakeCandidates(const Input& input, InputContext* context,
   }
 
   const float best_removed_score = ApplyLanguageMarks(candidates);
-  reset_limit_ = bad_top || ResetStreamingOnNextSpan(*candidates)
+  reset_limit_ = bad_top || post_correction.ResetStreamingOnNextSpan(*candidates)
                      ? context->end_of_composing_span_index()
                      : -1;
   MarkSwitchCandidates(best_removed_score, candidates);
@@ -311,7 +282,7 @@ bool StreamingDecoder::MakeCandidates(const Input& input, InputContext* context,
 
 // The probabilities of the keys, from the language in use.
 void StreamingDecoder::CopyNextKeys(const Results& results, fst::KeyPredictions* next_keys) const {
-  const int id = num_workers() < 2 || active_decoder_id_ == 0 ? 1 : active_decoder_id_;
+  const int id = decoders_.size() < 2 || active_decoder_id_ == 0 ? 1 : active_decoder_id_;
   const fst::FstDecoderResultInterface* result = results[id - 1];
   if (result == nullptr || result->next_keys().empty()) return;
   *next_keys = result->next_keys();
@@ -337,14 +308,14 @@ void StreamingDecoder::AddLiteralHypothesis(const InputContext& context,
   const FstDecoderHypothesis& top = hypotheses->front();
   if (top.alignment.empty()) return;
   int id = active_decoder_id_ != 0 ? active_decoder_id_ : top.decoder_index;
-  if (id < 1 || id > num_workers()) id = 1;
+  if (id < 1 || id > decoders_.size()) id = 1;
   const std::optional<UnitSpans> mapping = MapAlignmentToSpans(top.alignment, run_.span_ends());
   if (!mapping) {
     LOG(WARNING) << "No span found for result words.";
     return;
   }
 
-  const fst::FstModelParams& params = WorkerParams(id);
+  const fst::FstModelParams& params = decoders_.Params(id);
   const float point_cost = params.uncovered_span_unit_cost() > 0 ? params.uncovered_span_unit_cost()
                                                                  : kDefaultTouchPointCost;
   const int num_earlier = context.start_of_composing_span_index() - run_.start();
@@ -367,7 +338,7 @@ void StreamingDecoder::AddLiteralHypothesis(const InputContext& context,
       }
     } else {
       word.lm_cost =
-          Worker(id).GetTotalWeight() + point_cost * span.touch_data().touch_points_size();
+          decoders_.Get(id).GetTotalWeight() + point_cost * span.touch_data().touch_points_size();
     }
     spatial_cost += word.spatial_cost;
     lm_cost += word.lm_cost;
@@ -397,7 +368,7 @@ void StreamingDecoder::UpdateStreamingState(int count, InputContext* context,
   candidates->clear();
   FilterBadCandidates(BuildCandidates(last_results_->hypotheses(), input.reading, *context),
                       input.context_text, candidates);
-  PostProcessCandidates(context, candidates);
+  MakePostCorrection().PostProcessCandidates(context, candidates);
   partial_commits_.MapCandidateTouchCounts(candidates);
   FinishDecode(/*bad_top=*/false, context, candidates);
 }
@@ -406,8 +377,8 @@ void StreamingDecoder::AddPartialSelections(int count, const Input& input) {
   // Without committed words: what is in the list has lost them already.
   FstDecoderHypothesisList more;
   more.Merge(*last_results_);
-  for (const auto& worker : workers_) {
-    fst::FstDecoderResultInterface* result = worker->GetLastResult();
+  for (const auto& decoder : decoders_) {
+    fst::FstDecoderResultInterface* result = decoder->GetLastResult();
     if (result == nullptr) continue;
     result->GetPartialSelections(count, input.reading, input.range, *last_results_, &more);
   }
@@ -427,7 +398,7 @@ void StreamingDecoder::AssignLanguage(InputContext* context, int span_index) {
   TextSpan* span = context->mutable_spans(span_index);
   if ((span->is_separator() && !span->is_emoji()) || span->segment_id() != 0) return;
   span->set_segment_id(NextSavedSpanId(context));
-  if (num_workers() < 2) {
+  if (decoders_.size() < 2) {
     span->set_locale_id(1);
     return;
   }

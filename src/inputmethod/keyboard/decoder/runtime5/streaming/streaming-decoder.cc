@@ -64,16 +64,6 @@ StreamingDecoder::StreamingDecoder(Options options)
   CHECK(language_utils_ != nullptr);
 }
 
-PersonalizedDecoder& StreamingDecoder::Worker(int id) const {
-  CHECK(!workers_.empty());
-  return *workers_[id < 1 || id > num_workers() ? 0 : id - 1];
-}
-
-const fst::FstModelParams& StreamingDecoder::WorkerParams(int id) const {
-  if (workers_.empty()) return fst::FstModelParams::default_instance();
-  return Worker(id).GetFstModelParams();
-}
-
 void StreamingDecoder::SetFresh(bool fresh) {
   MutexLock lock(&fresh_mutex_);
   fresh_ = fresh;
@@ -88,7 +78,7 @@ bool StreamingDecoder::HasFreshResults() {
 
 bool StreamingDecoder::LoadLanguageModel(std::string_view path, std::string_view locale,
                                          std::string_view variant) {
-  PersonalizedDecoder* worker;
+  PersonalizedDecoder* decoder;
   int id;
   {
     MutexLock lock(&mutex_);
@@ -106,18 +96,18 @@ bool StreamingDecoder::LoadLanguageModel(std::string_view path, std::string_view
       return false;
     }
     // Only now: a language without a model must leave no trace.
-    workers_.push_back(std::move(loaded));
-    worker = workers_.back().get();
-    id = num_workers();
+    decoder = loaded.get();
+    decoders_.Add(std::move(loaded));
+    id = decoders_.size();
     SetWorkerExperimentParams();
-    language_utils_->AddLanguage(worker->GetLocale());
+    language_utils_->AddLanguage(decoder->GetLocale());
     SetFresh(false);
   }
   // The learner calls back, which takes the mutex.
   if (adaptation_learner_ != nullptr) {
     adaptation_learner_->Load(
-        locale, id, worker->GetAdaptationParams(),
-        std::make_unique<PersonalizedDecoderAdaptationCallback>(worker, &mutex_));
+        locale, id, decoder->GetAdaptationParams(),
+        std::make_unique<PersonalizedDecoderAdaptationCallback>(decoder, &mutex_));
   }
   return true;
 }
@@ -140,10 +130,10 @@ const fst::FstModelParams* StreamingDecoder::FindParamsOverride(std::string_view
 bool StreamingDecoder::LoadDynamicLm(const LanguageModelDescriptor& descriptor,
                                      bool create_if_missing) {
   MutexLock lock(&mutex_);
-  for (const auto& worker : workers_) {
-    if (worker->GetLocale() != descriptor.language_code()) continue;
+  for (const auto& decoder : decoders_) {
+    if (decoder->GetLocale() != descriptor.language_code()) continue;
     SetFresh(false);
-    return worker->LoadDynamicLm(descriptor, create_if_missing);
+    return decoder->LoadDynamicLm(descriptor, create_if_missing);
   }
   LOG(ERROR) << "Cannot load DynamicLm";
   return false;
@@ -152,7 +142,7 @@ bool StreamingDecoder::LoadDynamicLm(const LanguageModelDescriptor& descriptor,
 void StreamingDecoder::UnloadDynamicLm(std::string_view lm_filename) {
   MutexLock lock(&mutex_);
   bool unloaded = false;
-  for (const auto& worker : workers_) unloaded |= worker->UnloadDynamicLm(lm_filename);
+  for (const auto& decoder : decoders_) unloaded |= decoder->UnloadDynamicLm(lm_filename);
   if (unloaded) {
     SetFresh(false);
   } else {
@@ -163,8 +153,8 @@ void StreamingDecoder::UnloadDynamicLm(std::string_view lm_filename) {
 bool StreamingDecoder::FlushDynamicLm(std::string_view lm_filename) {
   MutexLock lock(&mutex_);
   bool is_known = false, flushed = true;
-  for (const auto& worker : workers_) {
-    const std::optional<bool> result = worker->FlushDynamicLm(lm_filename);
+  for (const auto& decoder : decoders_) {
+    const std::optional<bool> result = decoder->FlushDynamicLm(lm_filename);
     is_known |= result.has_value();
     flushed &= result.value_or(true);
   }
@@ -177,7 +167,7 @@ bool StreamingDecoder::FlushDynamicLm(std::string_view lm_filename) {
 void StreamingDecoder::SetKeyboardLayout(const KeyboardLayout& layout) {
   MutexLock lock(&mutex_);
   layout_ = layout;
-  for (const auto& worker : workers_) worker->SetKeyboardLayout(layout_);
+  for (const auto& decoder : decoders_) decoder->SetKeyboardLayout(layout_);
   near_key_codes_ = FindNearKeyCodes(layout_);
   SetFresh(false);
 }
@@ -191,8 +181,8 @@ void StreamingDecoder::SetDecoderExperimentParams(const DecoderExperimentParams&
 void StreamingDecoder::SetWorkerExperimentParams() {
   DecoderExperimentParams params = experiment_params_;
   // Scores of neural models don't compare with those of other languages.
-  if (num_workers() > 1) params.set_use_neural_spatial_model(false);
-  for (const auto& worker : workers_) worker->SetExperimentParams(params);
+  if (decoders_.size() > 1) params.set_use_neural_spatial_model(false);
+  for (const auto& decoder : decoders_) decoder->SetExperimentParams(params);
 }
 
 void StreamingDecoder::SetDropBadTopCandidate(bool drop) {
@@ -206,17 +196,17 @@ void StreamingDecoder::AddOrIncrementTerm(std::string_view lm_filename, std::str
                                           std::string_view context, int32_t delta,
                                           int64_t timestamp, int decoder_id) {
   MutexLock lock(&mutex_);
-  if (decoder_id < 1 || decoder_id > num_workers()) {
+  if (decoder_id < 1 || decoder_id > decoders_.size()) {
     LOG(ERROR) << "Cannot AddOrIncrementTerm, Invalid decoder Id";
     return;
   }
-  Worker(decoder_id).IncrementTerm(lm_filename, term, context, delta, timestamp);
+  decoders_.Get(decoder_id).IncrementTerm(lm_filename, term, context, delta, timestamp);
 }
 
 bool StreamingDecoder::RemoveTerm(std::string_view lm_filename, std::string_view term) {
   MutexLock lock(&mutex_);
   bool removed = false;
-  for (const auto& worker : workers_) removed |= worker->RemoveTerm(lm_filename, term);
+  for (const auto& decoder : decoders_) removed |= decoder->RemoveTerm(lm_filename, term);
   return removed;
 }
 
@@ -224,8 +214,8 @@ int32_t StreamingDecoder::GetTermCount(std::string_view lm_filename, std::string
                                        std::string_view context) {
   MutexLock lock(&mutex_);
   int32_t count = 0;
-  for (const auto& worker : workers_) {
-    count = std::max(count, worker->GetTermCount(lm_filename, term, context));
+  for (const auto& decoder : decoders_) {
+    count = std::max(count, decoder->GetTermCount(lm_filename, term, context));
   }
   return count;
 }
@@ -233,8 +223,8 @@ int32_t StreamingDecoder::GetTermCount(std::string_view lm_filename, std::string
 std::vector<std::string> StreamingDecoder::GetLanguageModelsContainingTerm(std::string_view term) {
   MutexLock lock(&mutex_);
   std::vector<std::string> names;
-  for (const auto& worker : workers_)
-    worker->GetLanguageModelsContainingTerm(term, /*only_when_decoding=*/false, &names);
+  for (const auto& decoder : decoders_)
+    decoder->GetLanguageModelsContainingTerm(term, /*only_when_decoding=*/false, &names);
   return names;
 }
 
@@ -242,8 +232,8 @@ std::vector<std::string> StreamingDecoder::GetInitializedLanguageModelsContainin
     std::string_view term) {
   MutexLock lock(&mutex_);
   std::vector<std::string> names;
-  for (const auto& worker : workers_)
-    worker->GetLanguageModelsContainingTerm(term, /*only_when_decoding=*/true, &names);
+  for (const auto& decoder : decoders_)
+    decoder->GetLanguageModelsContainingTerm(term, /*only_when_decoding=*/true, &names);
   return names;
 }
 
@@ -251,28 +241,23 @@ std::vector<int> StreamingDecoder::GetDecodersContainingWord(std::string_view wo
                                                              bool main_lm_only) {
   MutexLock lock(&mutex_);
   std::vector<int> ids;
-  for (int id = 1; id <= num_workers(); ++id) {
-    const PersonalizedDecoder& worker = Worker(id);
-    if (main_lm_only ? worker.IsWordInMainLm(word) : worker.IsWordInVocabulary(word)) {
+  for (int id = 1; id <= decoders_.size(); ++id) {
+    const PersonalizedDecoder& decoder = decoders_.Get(id);
+    if (main_lm_only ? decoder.IsWordInMainLm(word) : decoder.IsWordInVocabulary(word)) {
       ids.push_back(id);
     }
   }
   return ids;
 }
 
-bool StreamingDecoder::IsInAnyMainLm(std::string_view word) const {
-  return std::any_of(workers_.begin(), workers_.end(),
-                     [&](const auto& worker) { return worker->IsWordInMainLm(word); });
-}
-
 bool StreamingDecoder::IsWordKnownToDecoder(int id, std::string_view word) const {
-  const PersonalizedDecoder& worker = Worker(id);
-  return worker.IsWordInVocabulary(word) ||
-         worker.IsWordInVocabulary(language_utils_->ToLowerCase(word));
+  const PersonalizedDecoder& decoder = decoders_.Get(id);
+  return decoder.IsWordInVocabulary(word) ||
+         decoder.IsWordInVocabulary(language_utils_->ToLowerCase(word));
 }
 
 void StreamingDecoder::AddDecodersKnowingWord(std::string_view word, TextSpan* span) const {
-  for (int id = 1; id <= num_workers(); ++id) {
+  for (int id = 1; id <= decoders_.size(); ++id) {
     if (IsWordKnownToDecoder(id, word)) span->add_vocabulary_locale_ids(id);
   }
 }
@@ -284,8 +269,8 @@ LmScores StreamingDecoder::ScoreWithLanguageModels(std::string_view context_text
   for (const LmScoreRequest& request : requests) {
     best.emplace_back(request.lm_names.size(), -std::numeric_limits<float>::infinity());
   }
-  for (const auto& worker : workers_) {
-    const LmScores scores = worker->ScoreWithLm(context_text, requests);
+  for (const auto& decoder : decoders_) {
+    const LmScores scores = decoder->ScoreWithLm(context_text, requests);
     CHECK_EQ(scores.size(), best.size());
     for (size_t i = 0; i < best.size(); ++i) {
       CHECK_EQ(scores[i].size(), best[i].size());
@@ -320,13 +305,14 @@ bool StreamingDecoder::AreBadWords(absl::Span<const std::string> words, bool all
     if (language_utils_->IsInSingleWordList(lowered.back())) return true;
   }
   if (language_utils_->MatchesPhraseList(words, words.size())) return true;
-  if (num_workers() == 1) return Worker(1).ContainsBadPhrase(lowered, allow_user_words, nullptr);
+  if (decoders_.size() == 1)
+    return decoders_.Get(1).ContainsBadPhrase(lowered, allow_user_words, nullptr);
 
   // What is bad in one language may be harmless in another.
   std::vector<bool> is_known(words.size());
   bool found = false;
-  for (const auto& worker : workers_) {
-    found |= worker->ContainsBadPhrase(lowered, allow_user_words, &is_known);
+  for (const auto& decoder : decoders_) {
+    found |= decoder->ContainsBadPhrase(lowered, allow_user_words, &is_known);
   }
   return found && std::find(is_known.begin(), is_known.end(), false) != is_known.end();
 }
@@ -337,8 +323,8 @@ bool StreamingDecoder::ShouldPredictPunctuation(std::string_view text) {
 }
 
 bool StreamingDecoder::PredictsPunctuation(std::string_view text) {
-  return !text.empty() && std::any_of(workers_.begin(), workers_.end(), [&](const auto& worker) {
-    return worker->PredictPunctuation(text);
+  return !text.empty() && std::any_of(decoders_.begin(), decoders_.end(), [&](const auto& decoder) {
+    return decoder->PredictPunctuation(text);
   });
 }
 
@@ -346,8 +332,8 @@ bool StreamingDecoder::PredictsPunctuation(std::string_view text) {
 
 int StreamingDecoder::GetDecoderIdByName(std::string_view locale) {
   MutexLock lock(&mutex_);
-  for (int id = 1; id <= num_workers(); ++id) {
-    if (Worker(id).GetLocale() == locale) return id;
+  for (int id = 1; id <= decoders_.size(); ++id) {
+    if (decoders_.Get(id).GetLocale() == locale) return id;
   }
   return 0;
 }
@@ -369,23 +355,23 @@ DecoderDebugState StreamingDecoder::GetDebugState() {
   MutexLock lock(&mutex_);
   DecoderDebugState state;
   state.set_streaming_flag(decoder_params_.use_secondary_search_params());
-  for (const auto& worker : workers_) {
+  for (const auto& decoder : decoders_) {
     DecoderDebugStatePerLocale* entry = state.add_per_locale();
-    *entry = worker->GetDebugState();
-    entry->set_locale(worker->GetLocale());
+    *entry = decoder->GetDebugState();
+    entry->set_locale(decoder->GetLocale());
   }
   return state;
 }
 
 std::string StreamingDecoder::GetSpatialModelVersion() {
   MutexLock lock(&mutex_);
-  return workers_.empty() ? "" : Worker(1).GetSpatialModelVersion();
+  return decoders_.empty() ? "" : decoders_.Get(1).GetSpatialModelVersion();
 }
 
 std::vector<FstDecoderPerfStats> StreamingDecoder::GetPerfStats() {
   MutexLock lock(&mutex_);
   std::vector<FstDecoderPerfStats> stats;
-  for (const auto& worker : workers_) stats.push_back(worker->GetPerfStats());
+  for (const auto& decoder : decoders_) stats.push_back(decoder->GetPerfStats());
   return stats;
 }
 

@@ -2,7 +2,6 @@
 #define INPUTMETHOD_KEYBOARD_DECODER_RUNTIME5_STREAMING_STREAMING_DECODER_H_
 
 #include <cstdint>
-#include <functional>
 #include <memory>
 #include <optional>
 #include <set>
@@ -18,7 +17,9 @@
 #include "inputmethod/keyboard/decoder/runtime5/candidates/candidate-alignment.h"
 #include "inputmethod/keyboard/decoder/runtime5/fst/personalized-decoder.h"
 #include "inputmethod/keyboard/decoder/runtime5/streaming/android-decoder-interface.h"
+#include "inputmethod/keyboard/decoder/runtime5/streaming/language-decoders.h"
 #include "inputmethod/keyboard/decoder/runtime5/streaming/partial-commit-state.h"
+#include "inputmethod/keyboard/decoder/runtime5/streaming/post-correction.h"
 #include "inputmethod/keyboard/decoder/runtime5/streaming/streaming-run.h"
 
 namespace keyboard {
@@ -103,7 +104,8 @@ class StreamingDecoder : public AndroidDecoderInterface {
  private:
   using Hypotheses = std::vector<fst::FstDecoderHypothesis>;
   using Candidates = std::vector<DecodedCandidate>;
-  using Results = std::vector<fst::FstDecoderResultInterface*>;  // one for each worker, maybe null
+  using Results =
+      std::vector<fst::FstDecoderResultInterface*>;  // one for each language, maybe null
 
   // The input of a decode.
   struct Input {
@@ -114,18 +116,13 @@ class StreamingDecoder : public AndroidDecoderInterface {
 
   // Models and settings: streaming-decoder.cc
 
-  int num_workers() const { return workers_.size(); }
-  PersonalizedDecoder& Worker(int id) const;  // the first one for an unknown id
-  // Defaults without any worker.
-  const fst::FstModelParams& WorkerParams(int id) const;
-  const fst::FstModelParams& ActiveParams() const { return WorkerParams(active_decoder_id_); }
+  const fst::FstModelParams& ActiveParams() const { return decoders_.Params(active_decoder_id_); }
   const fst::FstModelParams* FindParamsOverride(std::string_view locale,
                                                 std::string_view variant) const;
   void SetWorkerExperimentParams();
   void SetFresh(bool fresh);
   bool AreBadWords(absl::Span<const std::string> words, bool allow_user_words);
   bool PredictsPunctuation(std::string_view text);
-  bool IsInAnyMainLm(std::string_view word) const;
   bool IsWordKnownToDecoder(int id, std::string_view word) const;
   // The ids of all that know it.
   void AddDecodersKnowingWord(std::string_view word, TextSpan* span) const;
@@ -133,20 +130,17 @@ class StreamingDecoder : public AndroidDecoderInterface {
   // The run and its results: streaming-decode.cc
 
   StreamingRun::Rules RunRules() const;
-  // The smallest window of all models, in spans; 0 switches streaming off.
-  int StreamingWindow() const;
   bool MustRestart(const InputContext& context) const;
   void RestartRun(InputContext* context);
   Input PrepareInput(InputContext* context);
   fst::Reading LiteralContext(const InputContext& context) const;
-  // Calls `work` with each worker's index, all at the same time.
-  void ForEachWorker(const std::function<void(int)>& work) const;
-  Results RunWorkers(const InputContext& context, const Input& input);
+  Results RunDecoders(const InputContext& context, const Input& input);
   // 0 when no language knows a word of the text.
   int ChooseDecoderForText(std::string_view text, int previous_id) const;
   void ChooseActiveDecoder(std::string_view text);
   fst::FstDecoderHypothesisList MergeDecoderResults(const Results& results, const Input* input,
                                                     fst::FstDecoderHypothesisList merged) const;
+  PostCorrection MakePostCorrection() const;
   bool MakeCandidates(const Input& input, InputContext* context, Candidates* candidates);
   void AddLiteralHypothesis(const InputContext& context, Hypotheses* hypotheses) const;
   void AddPartialSelections(int count, const Input& input);
@@ -169,17 +163,6 @@ class StreamingDecoder : public AndroidDecoderInterface {
   bool FilterNumericCandidates(std::string_view text, Candidates* candidates) const;
   bool FinishDecode(bool bad_top, InputContext* context, Candidates* candidates);
 
-  // Scores, and whether earlier words are corrected: post-correction.cc
-
-  void PostProcessCandidates(InputContext* context, Candidates* candidates);
-  void ApplyEditPenalties(const InputContext& context, DecodedCandidate* candidate) const;
-  void PruneCandidates(bool starts_sentence, std::string_view composing_text,
-                       Candidates* candidates) const;
-  bool MaybePostCorrect(const InputContext& context, const Candidates& candidates) const;
-  bool MayCorrectSpan(const TextSpan& span, std::string_view text, bool needs_autocorrected) const;
-  bool ContainsDigitOrSeparator(std::string_view text) const;
-  bool ResetStreamingOnNextSpan(const Candidates& candidates) const;
-
   // A chosen candidate in the text: span-results.cc
 
   bool ApplyPartialCandidate(InputContext* context, int span_index, int candidate_index,
@@ -197,7 +180,7 @@ class StreamingDecoder : public AndroidDecoderInterface {
   DecoderExperimentParams experiment_params_;
   KeyboardLayout layout_;
   std::set<int32_t> near_key_codes_;                           // of the keys beside the shift key
-  std::vector<std::unique_ptr<PersonalizedDecoder>> workers_;  // id 1 first
+  LanguageDecoders decoders_;
   int active_decoder_id_ = 0;  // the language that the user writes in; 0 before the first decode
 
   bool empty_context_ = false;  // the last decode was for the only span

@@ -1,0 +1,61 @@
+#ifndef INPUTMETHOD_KEYBOARD_DECODER_RUNTIME5_STREAMING_POST_CORRECTION_H_
+#define INPUTMETHOD_KEYBOARD_DECODER_RUNTIME5_STREAMING_POST_CORRECTION_H_
+
+#include <cstdint>
+#include <set>
+#include <string_view>
+#include <vector>
+
+#include "inputmethod/keyboard/decoder/proto/keyboard-decoder-params.pb.h"
+#include "inputmethod/keyboard/decoder/proto/keyboard-decoder.pb.h"
+
+namespace keyboard {
+namespace decoder {
+
+class LanguageDecoders;
+class LanguageUtilsDelegator;
+
+// Judges the candidates of a decode that covers several words: what each edit costs, which ones are
+// worth showing, and whether the best one may correct words that were typed before.
+//
+// It decides by its inputs alone and keeps nothing; each decode makes its own.
+class PostCorrection {
+ public:
+  using Candidates = std::vector<DecodedCandidate>;  // best first, once they are processed
+
+  // All of them must outlive the object.
+  struct Inputs {
+    const LanguageDecoders& decoders;
+    const LanguageUtilsDelegator& language_utils;
+    const DecoderExperimentParams& experiment_params;
+    const std::set<int32_t>& near_key_codes;  // of the keys beside the shift key
+    int active_locale_id = 0;                 // the language that the user writes in; 0 for none
+    int run_start = 0;                        // the first span that the candidates cover
+  };
+
+  explicit PostCorrection(const Inputs& inputs) : in_(inputs) {}
+
+  // Prices, sorts and thins out the candidates. Where the best one corrects earlier words, the
+  // composing region grows over them; otherwise all are cut down to the last word.
+  void PostProcessCandidates(InputContext* context, Candidates* candidates) const;
+
+  // Whether the best candidate for several words may take their place.
+  bool MaybePostCorrect(const InputContext& context, const Candidates& candidates) const;
+
+  // Whether the word is so clear that what follows need not look back on it.
+  bool ResetStreamingOnNextSpan(const Candidates& candidates) const;
+
+ private:
+  void ApplyEditPenalties(const InputContext& context, DecodedCandidate* candidate) const;
+  void PruneCandidates(bool starts_sentence, std::string_view composing_text,
+                       Candidates* candidates) const;
+  bool MayCorrectSpan(const TextSpan& span, std::string_view text, bool needs_autocorrected) const;
+  bool ContainsDigitOrSeparator(std::string_view text) const;
+
+  const Inputs in_;
+};
+
+}  // namespace decoder
+}  // namespace keyboard
+
+#endif  // INPUTMETHOD_KEYBOARD_DECODER_RUNTIME5_STREAMING_POST_CORRECTION_H_

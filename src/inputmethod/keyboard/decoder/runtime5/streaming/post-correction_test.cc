@@ -1,0 +1,188 @@
+#include "inputmethod/keyboard/decoder/runtime5/streaming/post-correction.h"
+
+#include <gtest/gtest.h>
+
+#include <functional>
+#include <memory>
+#include <set>
+#include <string>
+#include <string_view>
+#include <utility>
+#include <vector>
+
+#include "inputmethod/keyboard/decoder/runtime5/candidates/candidate-alignment.h"
+#include "inputmethod/keyboard/decoder/runtime5/language/language-utils-delegator.h"
+#include "inputmethod/keyboard/decoder/runtime5/language/language-utils.h"
+#include "inputmethod/keyboard/decoder/runtime5/params/decoding-context.h"
+#include "inputmethod/keyboard/decoder/runtime5/streaming/language-decoders.h"
+#include "testing/context-text.h"
+#include "testing/languages.h"
+#include "testing/scripted-language.h"
+
+namespace keyboard {
+namespace decoder {
+namespace {
+
+// A word or separator, and how many spans it stands for.
+struct Group {
+  Group(const char* text, int spans = 1) : text(text), spans(spans) {}
+
+  std::string_view text;
+  int spans;
+};
+
+DecodedCandidate Phrase(const std::vector<Group>& groups, float score) {
+  CandidateAlignmentBuilder builder;
+  for (const Group& group : groups) {
+    builder.AddBoundary();
+    builder.AddText(group.text);
+    builder.MarkWord(group.text != " ");
+    builder.EndGroup(group.spans);
+  }
+  DecodedCandidate candidate = builder.Finish();
+  candidate.set_score(score);
+  candidate.set_locale_id(1);
+  return candidate;
+}
+
+// "on teh mat" was typed, and "on the mat" is by just enough better than "mat" alone.
+struct Typed {
+  InputContext context = ContextOf("on| |teh| |[mat^]");
+  TextSpan* teh = context.mutable_spans(2);
+  TextSpan* mat = context.mutable_spans(4);
+  DecodedCandidate phrase = Phrase({"on", " ", "the", " ", "mat"}, -1);
+  DecodedCandidate word = Phrase({"mat"}, -3);
+  DecoderExperimentParams switches;
+
+  void CorrectTo(const char* text) { phrase = Phrase({"on", " ", text, " ", "mat"}, -1); }
+};
+
+TEST(PostCorrectionTest, CorrectsEarlierWordsUnlessSomethingSpeaksAgainstIt) {
+  const struct {
+    std::string_view name;
+    std::function<void(Typed&)> change;
+    bool corrects;
+  } kCases[] = {
+      {"nothing", [](Typed&) {}, true},
+
+      // What the user did himself stays, as far back as corrections reach.
+      {"edited", [](Typed& t) { t.teh->set_source(TextSpan::USER_EDIT); }, false},
+      {"reverted", [](Typed& t) { t.teh->set_source(TextSpan::REVERT); }, false},
+      {"deleted from", [](Typed& t) { t.teh->mutable_deleted_span(); }, false},
+      {"the last word edited", [](Typed& t) { t.mat->set_source(TextSpan::USER_EDIT); }, false},
+      {"edited before", [](Typed& t) { t.context.mutable_spans(1)->set_source(TextSpan::REVERT); },
+       true},
+      {"a capital in the last word", [](Typed& t) { t.mat->set_text("Mat"); }, false},
+
+      // The phrase has to be complete, and better than the word alone.
+      {"no phrase", [](Typed& t) { t.phrase = t.word; }, false},
+      {"no word", [](Typed& t) { t.word = t.phrase; }, true},
+      {"unfinished", [](Typed& t) { t.phrase.set_ends_with_word_piece(true); }, false},
+      {"hardly better", [](Typed& t) { t.phrase.set_score(-1.5); }, false},
+      {"unlikely words", [](Typed& t) { t.phrase.set_lm_score(-1); }, false},
+      {"unlikely words of another language",
+       [](Typed& t) {
+         t.phrase.set_lm_score(-1);
+         t.word.set_locale_id(2);
+       },
+       true},
+
+      // With the switch less will do, but only to correct a correction.
+      {"hardly better, as typed",
+       [](Typed& t) {
+         t.switches.set_post_correction_min_improvement_offset(1);
+         t.phrase.set_score(-1.5);
+       },
+       false},
+      {"hardly better, corrected before",
+       [](Typed& t) {
+         t.switches.set_post_correction_min_improvement_offset(1);
+         t.phrase.set_score(-1.5);
+         t.teh->set_source(TextSpan::AUTO_CORRECTION);
+       },
+       true},
+      {"much better, as typed",
+       [](Typed& t) { t.switches.set_post_correction_min_improvement_offset(1); }, true},
+
+      // Each word that changes must be one that may.
+      {"corrected once", [](Typed& t) { t.teh->mutable_original_span(); }, true},
+      {"corrected twice", [](Typed& t) { t.teh->mutable_original_span()->mutable_original_span(); },
+       false},
+      {"other letters", [](Typed& t) { t.switches.set_post_correction_same_base_form(true); },
+       false},
+      {"other accents",
+       [](Typed& t) {
+         t.switches.set_post_correction_same_base_form(true);
+         t.CorrectTo("t\u00e9h");
+       },
+       true},
+      {"a language on trial", [](Typed& t) { t.teh->set_locale_id(2); }, false},
+      {"a digit", [](Typed& t) { t.teh->set_text("te4"); }, false},
+      {"a separator inside", [](Typed& t) { t.teh->set_text("te.h"); }, false},
+      {"a capital", [](Typed& t) { t.teh->set_text("Teh"); }, false},
+      {"the capital of a sentence",
+       [](Typed& t) {
+         t.teh->set_text("Teh");
+         t.teh->set_starts_sentence(true);
+       },
+       true},
+      {"capitals in a sentence's first word",
+       [](Typed& t) {
+         t.teh->set_text("TeH");
+         t.teh->set_starts_sentence(true);
+       },
+       false},
+      {"no word of any language", [](Typed& t) { t.CorrectTo("thx"); }, false},
+      {"a word of another language", [](Typed& t) { t.CorrectTo("der"); }, true},
+      {"no word with this capital", [](Typed& t) { t.CorrectTo("The"); }, false},
+      {"a word with the capital of a sentence",
+       [](Typed& t) {
+         t.CorrectTo("The");
+         t.teh->set_starts_sentence(true);
+       },
+       true},
+
+      // What stays as it is need not be a word, nor has each space a key.
+      {"an unknown word that stays",
+       [](Typed& t) {
+         t.context.mutable_spans(0)->set_text("x4");
+         t.phrase = Phrase({"x4", " ", "the", " ", "mat"}, -1);
+       },
+       true},
+      {"a space that nobody typed",
+       [](Typed& t) {
+         t.context.mutable_spans()->DeleteSubrange(3, 1);
+         t.context.set_end_of_composing_span_index(4);
+         t.phrase = Phrase({"on", " ", "the", {" ", 0}, "mat"}, -1);
+       },
+       true},
+  };
+
+  DecodingContext decoding_context;
+  LanguageUtilsDelegator languages(MakeLanguageUtils(&decoding_context, LanguageParams("en")));
+  KeyboardLanguageParams on_trial = LanguageParams("de");
+  on_trial.mutable_provisional_decoding_rules()->set_mode(ProvisionalDecodingRules::LEVEL_1);
+  languages.AddDelegate(MakeLanguageUtils(&decoding_context, on_trial));
+  languages.AddLanguage("en");
+  languages.AddLanguage("de");
+
+  LanguageDecoders decoders;
+  for (const std::string_view known : {"the", "der"}) {
+    auto decoder = std::make_unique<fixtures::ScriptedLanguage>();
+    decoder->words = {{std::string(known), 1}, {"t\u00e9h", 1}};
+    decoders.Add(std::move(decoder));
+  }
+  const std::set<int32_t> no_keys;
+  for (const auto& c : kCases) {
+    Typed typed;
+    c.change(typed);
+    const PostCorrection post_correction({decoders, languages, typed.switches, no_keys, 1, 0});
+    EXPECT_EQ(post_correction.MaybePostCorrect(typed.context, {typed.phrase, typed.word}),
+              c.corrects)
+        << c.name;
+  }
+}
+
+}  // namespace
+}  // namespace decoder
+}  // namespace keyboard
