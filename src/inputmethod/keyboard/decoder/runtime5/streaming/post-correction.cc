@@ -299,7 +299,7 @@ bool PostCorrection::MaybePostCorrect(const InputContext& context,
                                      CandidateAlignmentIterator::kBackward);
        !it.done() && last >= 0; last -= it.spans(), it.Next()) {
     const TextSpan& span = context.spans(last);
-    if (it.spans() < 1 || it.text() == span.text()) continue;
+    if (it.spans() < 1 || span.is_separator() || it.text() == span.text()) continue;
     if (!MayCorrectSpan(span, it.text(), is_small_gain)) return false;
   }
   return true;

@@ -72,13 +72,23 @@ TEST(PostCorrectionTest, CorrectsEarlierWordsUnlessSomethingSpeaksAgainstIt) {
       {"the last word edited", [](Typed& t) { t.mat->set_source(TextSpan::USER_EDIT); }, false},
       {"edited before", [](Typed& t) { t.context.mutable_spans(1)->set_source(TextSpan::REVERT); },
        true},
-      {"a capital in the last word", [](Typed& t) { t.mat->set_text("Mat"); }, false},
+      {"a capital in the last word",
+       [](Typed& t) {
+         t.mat->set_text("Mat");
+         t.phrase = Phrase({"on", " ", "the", " ", "Mat"}, -1);
+       },
+       false},
 
       // The phrase has to be complete, and better than the word alone.
       {"no phrase", [](Typed& t) { t.phrase = t.word; }, false},
       {"no word", [](Typed& t) { t.word = t.phrase; }, true},
       {"unfinished", [](Typed& t) { t.phrase.set_ends_with_word_piece(true); }, false},
-      {"hardly better", [](Typed& t) { t.phrase.set_score(-1.5); }, false},
+      {"hardly better",
+       [](Typed& t) {
+         t.phrase.set_score(-1.5);
+         t.teh->set_source(TextSpan::AUTO_CORRECTION);
+       },
+       false},
       {"unlikely words", [](Typed& t) { t.phrase.set_lm_score(-1); }, false},
       {"unlikely words of another language",
        [](Typed& t) {
@@ -142,13 +152,14 @@ TEST(PostCorrectionTest, CorrectsEarlierWordsUnlessSomethingSpeaksAgainstIt) {
        },
        true},
 
-      // What stays as it is need not be a word, nor has each space a key.
+      // What stays as it is need not be a word, nor what stands between words.
       {"an unknown word that stays",
        [](Typed& t) {
          t.context.mutable_spans(0)->set_text("x4");
          t.phrase = Phrase({"x4", " ", "the", " ", "mat"}, -1);
        },
        true},
+      {"another separator", [](Typed& t) { t.context.mutable_spans(3)->set_text("-"); }, true},
       {"a space that nobody typed",
        [](Typed& t) {
          t.context.mutable_spans()->DeleteSubrange(3, 1);
