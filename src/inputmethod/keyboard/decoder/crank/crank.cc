@@ -73,8 +73,10 @@ KeyboardDecoderResponse Crank::Rank(const DecoderRequestMetadata& metadata,
   OverrideDecodedCandidatesResponse overridden = override_candidates(request);
   KeyboardDecoderResponse ranked;
   // The override knows nothing of likely next keys, nor what the session tells only once.
-  *ranked.mutable_metadata() = reply.metadata();
-  ranked.mutable_metadata()->MergeFrom(overridden.metadata());
+  DecoderResponseMetadata* const said = ranked.mutable_metadata();
+  *said = reply.metadata();
+  if (overridden.metadata().blacklisted_texts_size() > 0) said->clear_blacklisted_texts();
+  said->MergeFrom(overridden.metadata());
   *ranked.mutable_client_diff() = std::move(*overridden.mutable_client_diff());
   if (overridden.has_input_context_error()) {
     ranked.set_input_context_error(overridden.input_context_error());

@@ -101,14 +101,17 @@ TEST_F(CrankTest, OverridesWhatOnlySuggests) {
 TEST_F(CrankTest, KeepsWhatOnlyTheDecoderSays) {
   SetRanker(RULE_BASED_RANKER);
   answer_.mutable_metadata()->set_span_source(TextSpan::TAP);
+  answer_.mutable_metadata()->add_blacklisted_texts("heck");
   const EngineOperationResponse by_decoder = ByDecoder([](KeyboardDecoderResponse* reply) {
     reply->mutable_client_diff();
+    reply->mutable_metadata()->add_blacklisted_texts("heck");
     reply->mutable_metadata()->add_unblacklisted_texts("darn");
     reply->mutable_metadata()->add_next_codes('s');
     reply->mutable_metadata()->set_span_source(TextSpan::SUGGESTION);
   });
   const DecoderResponseMetadata metadata =
       crank_.Rank({}, {by_decoder, ByEngine()}, [this](const auto&) { return answer_; }).metadata();
+  EXPECT_EQ(metadata.blacklisted_texts_size(), 1) << "both say it";
   ASSERT_EQ(metadata.unblacklisted_texts_size(), 1);
   ASSERT_EQ(metadata.next_codes_size(), 1);
   EXPECT_EQ(metadata.span_source(), TextSpan::TAP);
