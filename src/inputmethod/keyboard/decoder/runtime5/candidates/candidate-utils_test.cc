@@ -8,31 +8,13 @@
 #include "gmock/gmock.h"
 #include "gtest/gtest.h"
 #include "inputmethod/keyboard/decoder/fst/result/fst-decoder-hypothesis.h"
-#include "inputmethod/keyboard/decoder/runtime5/candidates/candidate-alignment.h"
+#include "testing/span-groups.h"
 
 namespace keyboard {
 namespace decoder {
 namespace {
 
 using ::testing::ElementsAre;
-
-// One span group for each text, with the number of spans that it covers; separators cover none.
-struct Group {
-  std::string text;
-  int spans = 1;
-  bool literal = false;
-};
-DecodedCandidate Candidate(const std::vector<Group>& groups) {
-  CandidateAlignmentBuilder builder;
-  for (const Group& group : groups) {
-    builder.AddBoundary();
-    builder.AddText(group.text);
-    builder.MarkWord(group.text != " ");
-    if (group.literal) builder.MarkLiteral(1);
-    builder.EndGroup(group.spans);
-  }
-  return builder.Finish();
-}
 
 InputContext Context(const std::vector<std::string>& texts, int composing_start,
                      int composing_end) {
@@ -65,7 +47,7 @@ TEST(CandidateUtilsTest, FindsTheLastCandidateWithAnId) {
 }
 
 TEST(CandidateUtilsTest, CutsAtTheFront) {
-  const DecodedCandidate whole = Candidate({{"how"}, {" ", 0}, {"are", 2}, {" ", 0}, {"you"}});
+  const DecodedCandidate whole = CandidateOf({{"how"}, {" ", 0}, {"are", 2}, {" ", 0}, {"you"}});
   const struct {
     int count;
     std::string text;
@@ -77,13 +59,13 @@ TEST(CandidateUtilsTest, CutsAtTheFront) {
     EXPECT_EQ(IsMultiWordCandidate(candidate), c.count >= 2);
     EXPECT_EQ(HasMultiSpanGroup(candidate), c.count >= 2);
   }
-  DecodedCandidate after_gesture = Candidate({{" ", 0}, {"you"}});
+  DecodedCandidate after_gesture = CandidateOf({{" ", 0}, {"you"}});
   KeepLastSpanGroups(1, &after_gesture);
   EXPECT_EQ(after_gesture.text(), "you");
 }
 
 TEST(CandidateUtilsTest, GivesWords) {
-  DecodedCandidate candidate = Candidate({{"how"}, {" "}, {"are"}});
+  DecodedCandidate candidate = CandidateOf({{"how"}, {" "}, {"are"}});
   EXPECT_THAT(GetCandidateWords(candidate), ElementsAre("how", "are"));
   std::string joined = "x";
   EXPECT_THAT(JoinCandidateWords(candidate, "--", &joined), ElementsAre("how", "are"));
@@ -97,10 +79,10 @@ TEST(CandidateUtilsTest, GivesWords) {
 }
 
 TEST(CandidateUtilsTest, DropsCandidatesWithShortLiterals) {
-  EXPECT_EQ(CandidateLiteral(Candidate({{"a"}, {"é", 1, true}, {"b", 1, true}})), "éb");
-  std::vector<DecodedCandidate> candidates = {Candidate({{"word"}}),
-                                              Candidate({{"an"}, {" "}, {"é", 1, true}}),
-                                              Candidate({{"aé", 1, true}})};
+  EXPECT_EQ(CandidateLiteral(CandidateOf({{"a"}, {"é", 1, true}, {"b", 1, true}})), "éb");
+  std::vector<DecodedCandidate> candidates = {CandidateOf({{"word"}}),
+                                              CandidateOf({{"an"}, {" "}, {"é", 1, true}}),
+                                              CandidateOf({{"aé", 1, true}})};
   EraseShortLiteralCandidates(2, &candidates);
   ASSERT_EQ(candidates.size(), 2u);
   EXPECT_EQ(candidates[0].text(), "word");

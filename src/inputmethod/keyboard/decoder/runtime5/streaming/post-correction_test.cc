@@ -10,7 +10,6 @@
 #include <utility>
 #include <vector>
 
-#include "inputmethod/keyboard/decoder/runtime5/candidates/candidate-alignment.h"
 #include "inputmethod/keyboard/decoder/runtime5/language/language-utils-delegator.h"
 #include "inputmethod/keyboard/decoder/runtime5/language/language-utils.h"
 #include "inputmethod/keyboard/decoder/runtime5/params/decoding-context.h"
@@ -18,28 +17,14 @@
 #include "testing/context-text.h"
 #include "testing/languages.h"
 #include "testing/scripted-language.h"
+#include "testing/span-groups.h"
 
 namespace keyboard {
 namespace decoder {
 namespace {
 
-// A word or separator, and how many spans it stands for.
-struct Group {
-  Group(const char* text, int spans = 1) : text(text), spans(spans) {}
-
-  std::string_view text;
-  int spans;
-};
-
-DecodedCandidate Phrase(const std::vector<Group>& groups, float score) {
-  CandidateAlignmentBuilder builder;
-  for (const Group& group : groups) {
-    builder.AddBoundary();
-    builder.AddText(group.text);
-    builder.MarkWord(group.text != " ");
-    builder.EndGroup(group.spans);
-  }
-  DecodedCandidate candidate = builder.Finish();
+DecodedCandidate Phrase(const std::vector<SpanGroup>& groups, float score) {
+  DecodedCandidate candidate = CandidateOf(groups);
   candidate.set_score(score);
   candidate.set_locale_id(1);
   return candidate;

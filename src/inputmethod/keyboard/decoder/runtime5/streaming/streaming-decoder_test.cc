@@ -20,6 +20,7 @@
 #include "testing/keyboard-model.h"
 #include "testing/languages.h"
 #include "testing/scripted-language.h"
+#include "testing/span-groups.h"
 #include "testing/typing.h"
 
 namespace keyboard {
@@ -319,20 +320,8 @@ TEST_F(StreamingDecoderTest, NumbersHaveNoCorrections) {
 
 // Chosen candidates in the text
 
-struct Group {
-  std::string text;
-  int spans = 1;
-};
-
-void AddCandidate(const std::vector<Group>& groups, TextSpan* span) {
-  CandidateAlignmentBuilder builder;
-  for (const Group& group : groups) {
-    builder.AddBoundary();
-    builder.AddText(group.text);
-    builder.MarkWord(group.text != " ");
-    builder.EndGroup(group.spans);
-  }
-  DecodedCandidate candidate = builder.Finish();
+void AddCandidate(const std::vector<SpanGroup>& groups, TextSpan* span) {
+  DecodedCandidate candidate = CandidateOf(groups);
   candidate.set_locale_id(1);
   *span->add_candidates() = std::move(candidate);
 }
@@ -340,7 +329,7 @@ void AddCandidate(const std::vector<Group>& groups, TextSpan* span) {
 TEST_F(StreamingDecoderTest, WritesCandidatesIntoSpans) {
   const struct {
     std::string_view before;
-    std::vector<Group> groups;
+    std::vector<SpanGroup> groups;
     TextSpan::Source source;
     bool all_spans;
     std::string_view after;
