@@ -121,6 +121,8 @@ void SubwordCompletionPredictor::AddCompletions(int32_t state, const LabelSequen
                                                 const NbestRecord& costs, Nbest* nbest) {
   const int32_t lm_state = graph().ComponentStates(state).second;
   if (word.empty() || EndsWord(word.back()) || lm().ComponentOf(lm_state) > 0) return;
+  // Without a history every word may follow, not just the rest of this one.
+  if (lm_state == lm().unigram_state()) return;
   WeightDiscounter::Cursor discounts(discounter_);
   NbestRecord discounted = costs;
   for (const int32_t label : word) {

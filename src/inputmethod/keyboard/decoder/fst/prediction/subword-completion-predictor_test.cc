@@ -90,6 +90,37 @@ TEST_P(SubwordCompletionTest, KnowsWhatTheUserTypes) {
   }
 }
 
+// The language model knows which letter follows which, but none that follows "x": behind it, it is
+// where words begin.
+TEST(SubwordCompletionPredictorTest, GluesNoWordOnWhereNoHistoryIsLeft) {
+  fixtures::KeyboardModel parts = fixtures::BuildCharacterModel(fixtures::SmallWordCounts());
+  std::vector<fixtures::WordCount> letters;
+  std::vector<int32_t> labels;
+  for (const char* letter : {"b", "o", "x", "g", "d", fixtures::kWordTerminator}) {
+    letters.push_back({letter, 1});
+    labels.push_back(parts.Label(letter));
+  }
+  parts.lm = std::make_shared<const ::fst::StdConstFst>(
+      fixtures::BuildBigramModel(letters,
+                                 {{"b", "o", 1},
+                                  {"o", "x", 1},
+                                  {"g", "o", 1},
+                                  {"o", "d", 1},
+                                  {"d", fixtures::kWordTerminator, 1}},
+                                 labels));
+  fst::FstModelParams params = fixtures::SmallModelParams();
+  params.set_lm_type(fst::CHAR_LM);
+  params.set_word_terminator_symbol(fixtures::kWordTerminator);
+  params.mutable_bikey_model_params()->set_omission_cost(100);  // "god" without its "g" is no guess
+  const fixtures::TemporaryDirectory directory;
+  ASSERT_TRUE(fixtures::WriteKeyboardModel(parts, params, directory.path()));
+  const auto model = fst::FstModel::LoadFromDirectory(directory.path());
+  const auto typist = Typist::Create(*model);
+  typist->SetContext("");
+  EXPECT_EQ(Completions(typist.get(), "go").count("god"), 1u);
+  EXPECT_EQ(Completions(typist.get(), "box").count("boxgod"), 0u);
+}
+
 INSTANTIATE_TEST_SUITE_P(Models, SubwordCompletionTest,
                          testing::Values(fst::CHAR_LM, fst::BISE_LM));
 
