@@ -10,8 +10,6 @@
 
 #include "base/files.h"
 #include "base/logging.h"
-#include "base/mutex.h"
-#include "base/strings.h"
 #include "base/timer.h"
 #include "inputmethod/keyboard/decoder/lm/dynamic/dynamic-lm.h"
 #include "inputmethod/keyboard/decoder/metrics/metrics-manager.h"
@@ -49,29 +47,6 @@ constexpr size_t kMutablePadding = 8;
 constexpr size_t kChecksumsSize = 8;
 constexpr uint32_t kMutable = LanguageModelDescriptor::VERSION_MUTABLE_TRIEMAP;
 constexpr uint32_t kTrieMap = LanguageModelDescriptor::VERSION_TRIEMAP;
-
-// How often the user cleared each model since the process began.
-class Clearings {
- public:
-  uint64_t Count(const std::string& path) {
-    MutexLock lock(&mutex_);
-    const auto count = counts_.find(path);
-    return count == counts_.end() ? 0 : count->second;
-  }
-  uint64_t Add(const std::string& path) {
-    MutexLock lock(&mutex_);
-    return ++counts_[path];
-  }
-
- private:
-  Mutex mutex_;
-  StringMap<uint64_t> counts_;
-};
-
-Clearings* GetClearings() {
-  static Clearings* const clearings = new Clearings;
-  return clearings;
-}
 
 void RecordCode(int code) {
   MetricsManager::GetInstance()->RecordIntegerHistogram(metrics::DEBUG_DYNAMIC_LM_ERROR, code);
@@ -205,7 +180,6 @@ DynamicLm::LoadResult DynamicLm::Load() {
   Install(std::move(stores));
   // Older versions removed words and left their n-grams, which the next new words would inherit.
   lm().RemoveTerms(lexicon().FreeIds());
-  clearings_seen_ = NumClearings();
   return LoadResult::kLoaded;
 }
 
@@ -220,16 +194,6 @@ std::unique_ptr<DynamicLm> DynamicLm::Open(const LanguageModelDescriptor& descri
   const bool may_create = result == LoadResult::kMissing || result == LoadResult::kRefused;
   const bool is_open = result == LoadResult::kLoaded || (create_if_missing && may_create);
   return is_open ? std::move(model) : nullptr;
-}
-
-uint64_t DynamicLm::NumClearings() const { return GetClearings()->Count(descriptor_.file_path()); }
-
-void DynamicLm::EmptyIfCleared() {
-  const uint64_t clearings = NumClearings();
-  if (clearings == clearings_seen_) return;
-  clearings_seen_ = clearings;
-  Reset();
-  modified_ = false;  // the file is another one's by now
 }
 
 std::unique_ptr<DynamicLm::Stores> DynamicLm::Compacted() const {
@@ -291,7 +255,6 @@ bool DynamicLm::Write(const Stores& stores, metrics::MetricId time_metric) {
 
 bool DynamicLm::Flush() {
   const FileLock lock(descriptor_.file_path());
-  EmptyIfCleared();
   if (!modified_) return true;
   auto compacted = Compacted();
   if (compacted == nullptr || !Write(*compacted, metrics::DYNAMIC_LM_WRITE_FILE_TIME)) return false;
@@ -302,7 +265,6 @@ bool DynamicLm::Flush() {
 
 bool DynamicLm::Save() {
   const FileLock lock(descriptor_.file_path());
-  EmptyIfCleared();
   auto stores = Compacted();
   if (stores == nullptr) return false;
   if (descriptor_.version_code() == kMutable && stores->version_code == kTrieMap) {
@@ -323,7 +285,6 @@ bool DynamicLm::Save() {
 void DynamicLm::Clear() {
   const std::string& path = descriptor_.file_path();
   const FileLock lock(path);
-  clearings_seen_ = GetClearings()->Add(path);
   Reset();
   modified_ = !Write(*stores_, metrics::DYNAMIC_LM_WRITE_FILE_TIME);
   // Better no file than one with what the user wanted gone.

@@ -1,5 +1,6 @@
 #include "inputmethod/keyboard/decoder/lm/dynamic/dynamic-lm-manager.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "absl/strings/str_join.h"
@@ -23,98 +24,121 @@ DynamicLmManager::DynamicLmManager(const android::AndroidDecoderParams& params,
                                    int32_t max_ngram_order)
     : params_(params.dynamic_lm_params()),
       options_{max_ngram_order > 0 ? max_ngram_order : params_.max_ngram_order(),
-               params_.max_size()} {}
+               params_.max_size(), params_.unigram_min_denominator(),
+               params_.ngram_min_denominator()} {}
 
 DynamicLmManager::~DynamicLmManager() = default;
 
-DynamicLm* DynamicLmManager::Find(std::string_view path) const {
-  const auto model = lms_.find(path);
-  return model == lms_.end() ? nullptr : model->second.get();
+const SharedDynamicLm* DynamicLmManager::Find(std::string_view path) const {
+  const auto entry = lms_.find(path);
+  return entry == lms_.end() ? nullptr : entry->second.model.get();
+}
+
+template <typename Operation>
+auto DynamicLmManager::Change(Entry* entry, const Operation& operation) {
+  const SharedDynamicLm::Access model = entry->model->Lock();
+  const bool is_known = entry->known_version == model->lexicon_version();
+  const auto result = operation(*model);
+  if (is_known) entry->known_version = model->lexicon_version();
+  return result;
 }
 
 bool DynamicLmManager::Load(const LanguageModelDescriptor& descriptor, bool create_if_missing) {
   MutexLock lock(&mutex_);
   if (Find(descriptor.file_path()) != nullptr) return false;
-  auto model = DynamicLm::Open(descriptor, options_, create_if_missing);
+  auto model = SharedDynamicLm::Open(SharedDynamicLm::User::kDecoder, descriptor, options_,
+                                     create_if_missing);
   if (model == nullptr) return false;
-  model->SetMinDenominators(params_.unigram_min_denominator(), params_.ngram_min_denominator());
-  lms_.emplace(descriptor.file_path(), std::move(model));
+  const uint64_t version = model->Lock()->lexicon_version();
+  lms_.emplace(descriptor.file_path(), Entry{std::move(model), version});
   return true;
 }
 
 bool DynamicLmManager::Unload(std::string_view path) {
   MutexLock lock(&mutex_);
-  const auto model = lms_.find(path);
-  if (model == lms_.end()) return false;
-  lms_.erase(model);
+  const auto entry = lms_.find(path);
+  if (entry == lms_.end()) return false;
+  lms_.erase(entry);
   return true;
+}
+
+bool DynamicLmManager::IsLoaded(std::string_view path) const {
+  ReaderMutexLock lock(&mutex_);
+  return Find(path) != nullptr;
 }
 
 bool DynamicLmManager::Flush(std::string_view path) {
   MutexLock lock(&mutex_);
-  DynamicLm* const model = Find(path);
-  return model != nullptr && model->Flush();
+  const auto entry = lms_.find(path);
+  return entry != lms_.end() &&
+         Change(&entry->second, [](DynamicLm& model) { return model.Flush(); });
 }
 
 bool DynamicLmManager::IncrementNgram(std::string_view path, std::string_view term,
                                       std::string_view context, const Increment& increment) {
   MutexLock lock(&mutex_);
-  DynamicLm* const model = Find(path);
-  if (model == nullptr) {
+  const auto entry = lms_.find(path);
+  if (entry == lms_.end()) {
     LOG(ERROR) << "Cannot increment: unknown lm_filename: " << path;
     return false;
   }
-  if (increment.delta > 0) {
-    metrics::MetricsManager::GetInstance()->RecordLongHistogram(
-        increment.out_of_vocabulary ? metrics::DYNAMIC_LM_USER_HISTORY_OOV_USAGE_INTERVAL
-                                    : metrics::DYNAMIC_LM_USER_HISTORY_INVOCAB_USAGE_INTERVAL,
-        DaysSince(model->GetTermTimestamp(term), increment.time));
-  }
-  const int32_t count =
-      model->IncrementNgram(term, context, {increment.delta, /*max_count=*/0, increment.time});
+  const int32_t count = Change(&entry->second, [&](DynamicLm& model) {
+    if (increment.delta > 0) {
+      metrics::MetricsManager::GetInstance()->RecordLongHistogram(
+          increment.out_of_vocabulary ? metrics::DYNAMIC_LM_USER_HISTORY_OOV_USAGE_INTERVAL
+                                      : metrics::DYNAMIC_LM_USER_HISTORY_INVOCAB_USAGE_INTERVAL,
+          DaysSince(model.GetTermTimestamp(term), increment.time));
+    }
+    return model.IncrementNgram(term, context, {increment.delta, /*max_count=*/0, increment.time});
+  });
   return increment.delta > 0 ? count == increment.delta : increment.delta < 0 && count == 0;
 }
 
 bool DynamicLmManager::RemoveTerm(std::string_view path, std::string_view term) {
   MutexLock lock(&mutex_);
-  DynamicLm* const model = Find(path);
-  return model != nullptr && model->RemoveTerm(term);
+  const auto entry = lms_.find(path);
+  return entry != lms_.end() &&
+         Change(&entry->second, [term](DynamicLm& model) { return model.RemoveTerm(term); });
 }
 
-uint64_t DynamicLmManager::EmptyCleared() {
+bool DynamicLmManager::TakeChangesByOthers() {
   MutexLock lock(&mutex_);
-  uint64_t clearings = 0;
-  for (const auto& [path, model] : lms_) {
-    model->EmptyIfCleared();
-    clearings += model->NumClearings();
+  bool changed = false;
+  for (auto& [path, entry] : lms_) {
+    const uint64_t version = entry.model->Lock()->lexicon_version();
+    changed |= std::exchange(entry.known_version, version) != version;
   }
-  return clearings;
+  return changed;
 }
 
 int32_t DynamicLmManager::GetTermCount(std::string_view path, std::string_view term,
                                        std::string_view context) const {
   ReaderMutexLock lock(&mutex_);
-  const DynamicLm* const model = Find(path);
-  return model == nullptr ? 0 : model->GetNgramCount(term, context);
+  const SharedDynamicLm* const model = Find(path);
+  return model == nullptr ? 0 : model->Lock()->GetNgramCount(term, context);
 }
 
 std::vector<std::string> DynamicLmManager::GetLmsContainingTerm(std::string_view term) const {
   ReaderMutexLock lock(&mutex_);
   std::vector<std::string> paths;
-  for (const auto& [path, model] : lms_) {
-    if (model->ContainsTerm(term)) paths.push_back(path);
+  for (const auto& [path, entry] : lms_) {
+    if (entry.model->Lock()->ContainsTerm(term)) paths.push_back(path);
   }
   return paths;
 }
 
 bool DynamicLmManager::ContainsTerm(std::string_view term) const {
-  return !GetLmsContainingTerm(term).empty();
+  ReaderMutexLock lock(&mutex_);
+  return std::any_of(lms_.begin(), lms_.end(), [term](const auto& entry) {
+    return entry.second.model->Lock()->ContainsTerm(term);
+  });
 }
 
 bool DynamicLmManager::ContainsTerm(std::string_view term,
                                     LanguageModelDescriptor::LanguageModelType type) const {
   ReaderMutexLock lock(&mutex_);
-  for (const auto& [path, model] : lms_) {
+  for (const auto& [path, entry] : lms_) {
+    const SharedDynamicLm::Access model = entry.model->Lock();
     if (model->descriptor().type() == type && model->ContainsTerm(term)) return true;
   }
   return false;
@@ -123,8 +147,13 @@ bool DynamicLmManager::ContainsTerm(std::string_view term,
 std::vector<DynamicLm*> DynamicLmManager::GetAllLms() const {
   ReaderMutexLock lock(&mutex_);
   std::vector<DynamicLm*> models;
-  for (const auto& [path, model] : lms_) models.push_back(model.get());
+  for (const auto& [path, entry] : lms_) models.push_back(entry.model->model());
   return models;
+}
+
+DynamicLmManager::Hold::Hold(const DynamicLmManager& manager) {
+  ReaderMutexLock lock(&manager.mutex_);
+  for (const auto& [path, entry] : manager.lms_) models_.emplace_back(*entry.model);
 }
 
 std::string DynamicLmManager::DescribeLms(absl::Span<const std::string> names) {

@@ -3,6 +3,7 @@
 
 #include <cstdint>
 #include <functional>
+#include <list>
 #include <map>
 #include <memory>
 #include <string>
@@ -12,6 +13,7 @@
 #include "absl/types/span.h"
 #include "base/mutex.h"
 #include "inputmethod/keyboard/decoder/lm/dynamic/dynamic-lm.h"
+#include "inputmethod/keyboard/decoder/lm/dynamic/shared-dynamic-lm.h"
 #include "inputmethod/keyboard/decoder/proto/android-decoder-params.pb.h"
 #include "inputmethod/keyboard/decoder/proto/language-model-descriptor.pb.h"
 
@@ -20,7 +22,7 @@ namespace keyboard::decoder::lm {
 // The user's language models that are open for one language of a decoder, by the paths of their
 // files.
 //
-// Thread-safe. Nothing is written but by Flush.
+// The host may have them open, too, and change them. Thread-safe. Nothing is written but by Flush.
 class DynamicLmManager {
  public:
   // A `max_ngram_order` below 1 leaves that to the parameters.
@@ -33,6 +35,7 @@ class DynamicLmManager {
   bool Load(const LanguageModelDescriptor& descriptor, bool create_if_missing);
   // False when it was not open.
   bool Unload(std::string_view path);
+  bool IsLoaded(std::string_view path) const;
   // False unless the file holds all of the model afterwards.
   bool Flush(std::string_view path);
 
@@ -47,9 +50,9 @@ class DynamicLmManager {
                       const Increment& increment);
   // False for an unknown word or model.
   bool RemoveTerm(std::string_view path, std::string_view term);
-  // Empties the models that the user has cleared. Returns how often that happened to any of them,
-  // so that their owner notices.
-  uint64_t EmptyCleared();
+  // Whether words have come or gone since this was last asked, or the model loaded, other than by
+  // the operations above.
+  bool TakeChangesByOthers();
 
   int32_t GetTermCount(std::string_view path, std::string_view term,
                        std::string_view context) const;
@@ -57,20 +60,37 @@ class DynamicLmManager {
   bool ContainsTerm(std::string_view term) const;
   bool ContainsTerm(std::string_view term, LanguageModelDescriptor::LanguageModelType type) const;
 
-  // All models, in the order of their paths. They last while nothing is loaded or unloaded, and the
-  // caller keeps everybody out who would change them.
+  // All models, in the order of their paths. They last while nothing is loaded or unloaded; who
+  // looks into them holds a Hold.
   std::vector<DynamicLm*> GetAllLms() const;
+
+  // Keeps everybody else out of all models. Whoever holds it calls nothing of the manager.
+  class Hold {
+   public:
+    explicit Hold(const DynamicLmManager& manager);
+
+   private:
+    std::list<SharedDynamicLm::Access> models_;
+  };
 
   // The names for a log line.
   static std::string DescribeLms(absl::Span<const std::string> names);
 
  private:
-  DynamicLm* Find(std::string_view path) const;  // expects the lock
+  struct Entry {
+    std::unique_ptr<SharedDynamicLm> model;
+    uint64_t known_version = 0;  // of its lexicon
+  };
+
+  // These expect the lock. The second one makes a change that the caller knows of.
+  const SharedDynamicLm* Find(std::string_view path) const;
+  template <typename Operation>
+  static auto Change(Entry* entry, const Operation& operation);
 
   const android::DynamicLmParams params_;
   const DynamicLm::Options options_;
-  mutable Mutex mutex_;  // comes before the locks of files
-  std::map<std::string, std::unique_ptr<DynamicLm>, std::less<>> lms_;
+  mutable Mutex mutex_;  // comes before the locks of models
+  std::map<std::string, Entry, std::less<>> lms_;
 };
 
 }  // namespace keyboard::decoder::lm

@@ -53,20 +53,21 @@ DynamicLmWrapper::DynamicLmWrapper() : options_{params_.max_ngram_order(), param
 
 DynamicLmWrapper::~DynamicLmWrapper() = default;
 
-DynamicLm* DynamicLmWrapper::FindOpen(const LanguageModelDescriptor& descriptor) const {
+const SharedDynamicLm* DynamicLmWrapper::FindOpen(const LanguageModelDescriptor& descriptor) const {
   const auto model = lms_.find(descriptor.file_path());
   return model == lms_.end() ? nullptr : model->second.get();
 }
 
-DynamicLm* DynamicLmWrapper::Find(const LanguageModelDescriptor& descriptor) const {
-  DynamicLm* const model = FindOpen(descriptor);
+const SharedDynamicLm* DynamicLmWrapper::Find(const LanguageModelDescriptor& descriptor) const {
+  const SharedDynamicLm* const model = FindOpen(descriptor);
   if (model == nullptr) LOG(ERROR) << "Can't find dynamic lm for " << descriptor.file_path();
   return model;
 }
 
-DynamicLm* DynamicLmWrapper::FindOrOpen(const LanguageModelDescriptor& descriptor) {
-  if (DynamicLm* const model = FindOpen(descriptor)) return model;
-  auto model = DynamicLm::Open(descriptor, options_, /*create_if_missing=*/true);
+const SharedDynamicLm* DynamicLmWrapper::FindOrOpen(const LanguageModelDescriptor& descriptor) {
+  if (const SharedDynamicLm* const model = FindOpen(descriptor)) return model;
+  auto model = SharedDynamicLm::Open(SharedDynamicLm::User::kHost, descriptor, options_,
+                                     /*create_if_missing=*/true);
   if (model == nullptr) return nullptr;
   return (lms_[descriptor.file_path()] = std::move(model)).get();
 }
@@ -83,8 +84,8 @@ void DynamicLmWrapper::Close(const LanguageModelDescriptor& descriptor) {
 
 bool DynamicLmWrapper::Flush(const LanguageModelDescriptor& descriptor) {
   MutexLock lock(&mutex_);
-  DynamicLm* const model = Find(descriptor);
-  return model != nullptr && model->Save();
+  const SharedDynamicLm* const model = Find(descriptor);
+  return model != nullptr && model->Lock()->Save();
 }
 
 void DynamicLmWrapper::Clear(const LanguageModelDescriptor& descriptor) {
@@ -93,16 +94,16 @@ void DynamicLmWrapper::Clear(const LanguageModelDescriptor& descriptor) {
     return;
   }
   MutexLock lock(&mutex_);
-  auto& model = lms_[descriptor.file_path()];
-  model = std::make_unique<DynamicLm>(descriptor, options_);
-  model->Clear();
+  lms_[descriptor.file_path()] =
+      SharedDynamicLm::OpenCleared(SharedDynamicLm::User::kHost, descriptor, options_);
 }
 
 DynamicLmGetNgramResponse DynamicLmWrapper::GetNgram(const DynamicLmGetNgramRequest& request) {
   ReaderMutexLock lock(&mutex_);
   DynamicLmGetNgramResponse response;
-  const DynamicLm* const model = Find(request.descriptor());
-  if (model == nullptr) return response;
+  const SharedDynamicLm* const shared = Find(request.descriptor());
+  if (shared == nullptr) return response;
+  const SharedDynamicLm::Access model = shared->Lock();
   if (request.list_word().empty()) {
     Ngram* const ngram = response.add_ngrams();
     ngram->set_word(request.word());
@@ -116,8 +117,9 @@ DynamicLmGetNgramResponse DynamicLmWrapper::GetNgram(const DynamicLmGetNgramRequ
 
 void DynamicLmWrapper::SetNgram(const DynamicLmSetNgramRequest& request) {
   MutexLock lock(&mutex_);
-  DynamicLm* const model = Find(request.descriptor());
-  if (model == nullptr) return;
+  const SharedDynamicLm* const shared = Find(request.descriptor());
+  if (shared == nullptr) return;
+  const SharedDynamicLm::Access model = shared->Lock();
   const Ngram& ngram = request.ngram();
   ForEachWord(ngram, [&](std::string_view word, std::string_view context) {
     model->SetNgram(word, context, ngram.count(), static_cast<uint32_t>(ngram.time()));
@@ -128,8 +130,9 @@ DynamicLmIncrementNgramResponse DynamicLmWrapper::IncrementNgram(
     const DynamicLmIncrementNgramRequest& request) {
   MutexLock lock(&mutex_);
   DynamicLmIncrementNgramResponse response;
-  DynamicLm* const model = Find(request.descriptor());
-  if (model == nullptr) return response;
+  const SharedDynamicLm* const shared = Find(request.descriptor());
+  if (shared == nullptr) return response;
+  const SharedDynamicLm::Access model = shared->Lock();
   const Ngram& ngram = request.ngram();
   const DynamicLm::Increment increment{request.delta(), request.max_count(),
                                        static_cast<uint32_t>(ngram.time())};
@@ -141,11 +144,12 @@ DynamicLmIncrementNgramResponse DynamicLmWrapper::IncrementNgram(
 
 void DynamicLmWrapper::Prune(const DynamicLmPruneRequest& request) {
   MutexLock lock(&mutex_);
-  DynamicLm* const model = FindOpen(request.descriptor());
-  if (model == nullptr) {
+  const SharedDynamicLm* const shared = FindOpen(request.descriptor());
+  if (shared == nullptr) {
     LOG(ERROR) << "No dynamic lm to prune for " << request.descriptor().file_path();
     return;
   }
+  const SharedDynamicLm::Access model = shared->Lock();
   MetricsManager* const manager = MetricsManager::GetInstance();
   manager->RecordLongHistogram(metrics::DYNAMIC_LM_USER_HISTORY_PRE_PRUNE_UNIGRAM_COUNT,
                                model->NumTerms());
@@ -164,8 +168,9 @@ DynamicLmIterateResponse DynamicLmWrapper::Iterate(const DynamicLmIterateRequest
   ReaderMutexLock lock(&mutex_);
   DynamicLmIterateResponse response;
   response.set_next_word("");
-  const DynamicLm* const model = FindOpen(request.descriptor());
-  if (model == nullptr) return response;
+  const SharedDynamicLm* const shared = FindOpen(request.descriptor());
+  if (shared == nullptr) return response;
+  const SharedDynamicLm::Access model = shared->Lock();
   const auto since = static_cast<uint32_t>(request.min_time());
   response.set_next_word(model->NextTerm(request.word(), since));
   AddNgrams(model->GetNgramsOfTerm(response.next_word(), since), response.mutable_ngrams());
@@ -175,8 +180,9 @@ DynamicLmIterateResponse DynamicLmWrapper::Iterate(const DynamicLmIterateRequest
 DynamicLmStats DynamicLmWrapper::GetStats(const LanguageModelDescriptor& descriptor) {
   ReaderMutexLock lock(&mutex_);
   DynamicLmStats stats;
-  const DynamicLm* const model = FindOpen(descriptor);
-  if (model == nullptr) return stats;
+  const SharedDynamicLm* const shared = FindOpen(descriptor);
+  if (shared == nullptr) return stats;
+  const SharedDynamicLm::Access model = shared->Lock();
   stats.set_word_count(model->NumTerms());
   stats.set_ngram_count(model->NumNgrams());
   stats.set_total_count(model->TotalUnigramCount());
@@ -195,16 +201,19 @@ void DynamicLmWrapper::UpdateTwiddler(const UpdateTwiddlerRequest& request) {
     return;
   }
   MutexLock lock(&mutex_);
-  DynamicLm* const model = FindOrOpen(descriptor);
-  if (model == nullptr) {
+  const SharedDynamicLm* const shared = FindOrOpen(descriptor);
+  if (shared == nullptr) {
     LOG(WARNING) << "Unable to open dynamic LM for descriptor type:" << descriptor.type();
     return;
   }
-  TwiddlerState* const state = GetGlobalTwiddlerState();
-  lm::UpdateTwiddler(request.candidates(), request.append(), request.time(), model, state);
-  PruneTwiddler(request.cutoff_time(), params_.prune_trigger_size(), params_.prune_target_size(),
-                model, state);
-  model->Save();
+  {
+    const SharedDynamicLm::Access model = shared->Lock();
+    TwiddlerState* const state = GetGlobalTwiddlerState();
+    lm::UpdateTwiddler(request.candidates(), request.append(), request.time(), &*model, state);
+    PruneTwiddler(request.cutoff_time(), params_.prune_trigger_size(), params_.prune_target_size(),
+                  &*model, state);
+    model->Save();
+  }
   lms_.erase(descriptor.file_path());
 }
 

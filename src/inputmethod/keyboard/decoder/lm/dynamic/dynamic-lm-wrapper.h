@@ -7,15 +7,16 @@
 
 #include "base/mutex.h"
 #include "inputmethod/keyboard/decoder/lm/dynamic/dynamic-lm.h"
+#include "inputmethod/keyboard/decoder/lm/dynamic/shared-dynamic-lm.h"
 #include "inputmethod/keyboard/decoder/proto/android-decoder-params.pb.h"
 #include "inputmethod/keyboard/decoder/proto/keyboard-dynamic-lm.pb.h"
 #include "inputmethod/keyboard/decoder/proto/language-model-descriptor.pb.h"
 
 namespace keyboard::decoder::lm {
 
-// The user's language models as the host reads and edits them, apart from any decoder. Each request
-// names its model by the path in its descriptor; one that is not open is an ERROR line and an empty
-// reply.
+// The user's language models as the host reads and edits them, whether a decoder has them open or
+// not. Each request names its model by the path in its descriptor; one that is not open is an ERROR
+// line and an empty reply.
 //
 // Thread-safe.
 class DynamicLmWrapper {
@@ -26,11 +27,11 @@ class DynamicLmWrapper {
   // Makes an empty model when there is no file or none that can be used. False when there is a file
   // that cannot be read just now.
   bool Open(const LanguageModelDescriptor& descriptor);
-  // What was not flushed is lost.
+  // What was not flushed is lost, unless a decoder has the model open.
   void Close(const LanguageModelDescriptor& descriptor);
   // Writes the model in any case. False when the file does not hold it afterwards.
   bool Flush(const LanguageModelDescriptor& descriptor);
-  // Empties the model, its file and every copy of it that a decoder has; leaves it open.
+  // Empties the model and its file; leaves it open.
   void Clear(const LanguageModelDescriptor& descriptor);
 
   DynamicLmGetNgramResponse GetNgram(const DynamicLmGetNgramRequest& request);
@@ -44,14 +45,14 @@ class DynamicLmWrapper {
 
  private:
   // These expect the lock to be held. The second one leaves a line in the log when there is none.
-  DynamicLm* FindOpen(const LanguageModelDescriptor& descriptor) const;
-  DynamicLm* Find(const LanguageModelDescriptor& descriptor) const;
-  DynamicLm* FindOrOpen(const LanguageModelDescriptor& descriptor);
+  const SharedDynamicLm* FindOpen(const LanguageModelDescriptor& descriptor) const;
+  const SharedDynamicLm* Find(const LanguageModelDescriptor& descriptor) const;
+  const SharedDynamicLm* FindOrOpen(const LanguageModelDescriptor& descriptor);
 
   const android::DynamicLmParams params_;
   const DynamicLm::Options options_;
-  Mutex mutex_;  // comes before the locks of files and of the twiddler state
-  std::map<std::string, std::unique_ptr<DynamicLm>> lms_;
+  Mutex mutex_;  // comes before the locks of models and of the twiddler state
+  std::map<std::string, std::unique_ptr<SharedDynamicLm>> lms_;
 };
 
 }  // namespace keyboard::decoder::lm

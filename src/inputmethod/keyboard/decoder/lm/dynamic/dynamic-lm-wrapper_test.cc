@@ -80,7 +80,7 @@ TEST_F(DynamicLmWrapperTest, EditsAndShowsTheModel) {
   EXPECT_EQ(Walk().size(), 6u);
 }
 
-TEST_F(DynamicLmWrapperTest, ClearingReachesEveryCopy) {
+TEST_F(DynamicLmWrapperTest, ClearsTheModelForAll) {
   const std::string& path = descriptor_.file_path();
   DynamicLmManager decoder({});
   ASSERT_TRUE(decoder.Load(descriptor_, true));
@@ -91,53 +91,67 @@ TEST_F(DynamicLmWrapperTest, ClearingReachesEveryCopy) {
 
   wrapper_.Clear(descriptor_);
   EXPECT_THAT(fixtures::ReadFile(path), Not(HasSubstr("secret")));
-  EXPECT_TRUE(decoder.Flush(path));
   decoder.IncrementNgram(path, "new", "", {});
   EXPECT_TRUE(decoder.Flush(path));
   EXPECT_THAT(fixtures::ReadFile(path), Not(HasSubstr("secret")));
-  EXPECT_EQ(decoder.GetTermCount(path, "new", ""), 1);
-  EXPECT_EQ(decoder.GetTermCount(path, "secret", ""), 0);
+  EXPECT_THAT(Walk(), ElementsAre("|new 1"));
 
   const fixtures::FullDisk disk(10);
   wrapper_.Clear(descriptor_);
   EXPECT_FALSE(FileExists(path));
 }
 
-// The host walks over the model on several threads while two decoders write theirs to the same
-// file.
-TEST_F(DynamicLmWrapperTest, SharesFilesAndModelsBetweenThreads) {
+TEST_F(DynamicLmWrapperTest, SettingsOfADecoderComeFirst) {
+  const auto learns = [this](const char* word) {
+    DynamicLmIncrementNgramRequest request;
+    *request.mutable_descriptor() = descriptor_;
+    request.set_delta(1);
+    request.mutable_ngram()->set_word(word);
+    return wrapper_.IncrementNgram(request).count() > 0;
+  };
+  android::AndroidDecoderParams params;
+  params.mutable_dynamic_lm_params()->set_max_size(1);
+  for (const bool host_is_first : {true, false}) {
+    DynamicLmManager decoder(params);
+    ASSERT_TRUE(!host_is_first || wrapper_.Open(descriptor_));
+    ASSERT_TRUE(decoder.Load(descriptor_, true));
+    ASSERT_TRUE(wrapper_.Open(descriptor_));
+    EXPECT_TRUE(learns("first"));
+    EXPECT_FALSE(learns("second"));
+    decoder.Unload(descriptor_.file_path());
+    EXPECT_TRUE(learns("second"));
+    wrapper_.Close(descriptor_);
+  }
+}
+
+// The host walks over the model and changes it while two decoders learn and write.
+TEST_F(DynamicLmWrapperTest, SharesTheModelBetweenThreads) {
   const std::string& path = descriptor_.file_path();
-  ASSERT_TRUE(wrapper_.Open(descriptor_));
-  Set("c", "a b", 1);
-  ASSERT_TRUE(wrapper_.Flush(descriptor_));
-  wrapper_.Close(descriptor_);
-  ASSERT_TRUE(wrapper_.Open(descriptor_));
+  constexpr int kTurns = 20;
   std::vector<std::thread> threads;
-  for (int i = 0; i < 3; ++i) {
+  for (int i = 0; i < 2; ++i) {
     threads.emplace_back([&] {
-      for (int turn = 0; turn < 20; ++turn) {
-        EXPECT_EQ(Walk().size(), 6u);
-        EXPECT_EQ(wrapper_.GetStats(descriptor_).total_count(), 3);
+      for (int turn = 0; turn < kTurns; ++turn) {
+        DynamicLmManager decoder({});
+        ASSERT_TRUE(decoder.Load(descriptor_, true));
+        decoder.IncrementNgram(path, "learnt", "a b", {});
+        EXPECT_TRUE(decoder.Flush(path));
       }
     });
-  }
-  DynamicLmManager decoders[2] = {DynamicLmManager({}), DynamicLmManager({})};
-  ASSERT_TRUE(decoders[0].Load(descriptor_, false) && decoders[1].Load(descriptor_, false));
-  decoders[0].IncrementNgram(path, "first", "", {});
-  decoders[1].IncrementNgram(path, "second", "", {});
-  ASSERT_TRUE(decoders[0].Flush(path));
-  for (DynamicLmManager& decoder : decoders) {
     threads.emplace_back([&] {
-      for (int turn = 0; turn < 10; ++turn) {
-        decoder.IncrementNgram(path, "a", "", {});
-        EXPECT_TRUE(decoder.Flush(path));
-        DynamicLmManager reader({});
-        ASSERT_TRUE(reader.Load(descriptor_, false));
-        EXPECT_EQ(reader.ContainsTerm("first") + reader.ContainsTerm("second"), 1);
+      for (int turn = 0; turn < kTurns; ++turn) {
+        ASSERT_TRUE(wrapper_.Open(descriptor_));
+        Set("edited", "", turn + 1);
+        Walk();
+        wrapper_.GetStats(descriptor_);
+        EXPECT_TRUE(wrapper_.Flush(descriptor_));
       }
     });
   }
   for (std::thread& thread : threads) thread.join();
+  wrapper_.Close(descriptor_);
+  ASSERT_TRUE(wrapper_.Open(descriptor_));
+  EXPECT_THAT(Walk(), testing::UnorderedElementsAre("|learnt 40", "|edited 20"));
 }
 
 TEST_F(DynamicLmWrapperTest, LearnsThePhrasesThatTheHostOffers) {

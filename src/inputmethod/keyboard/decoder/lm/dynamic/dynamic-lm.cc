@@ -32,15 +32,25 @@ std::vector<std::string_view> SplitContext(std::string_view context) {
   return words;
 }
 
+bool AreDenominators(int32_t unigram, int32_t ngram) {
+  if (unigram > 0 && ngram > 0) return true;
+  LOG(ERROR) << "Invalid minimum denominators: " << unigram << ", " << ngram;
+  return false;
+}
+
 DynamicLm::Options Checked(DynamicLm::Options options) {
   options.max_ngram_order = std::clamp(options.max_ngram_order, 1, kMaxNgramOrder);
+  if (!AreDenominators(options.min_unigram_denominator, options.min_ngram_denominator)) {
+    options.min_unigram_denominator = DynamicLm::Options().min_unigram_denominator;
+    options.min_ngram_denominator = DynamicLm::Options().min_ngram_denominator;
+  }
   return options;
 }
 
 }  // namespace
 
 DynamicLm::DynamicLm(const LanguageModelDescriptor& descriptor, const Options& options)
-    : descriptor_(descriptor), options_(Checked(options)), clearings_seen_(NumClearings()) {
+    : descriptor_(descriptor), options_(Checked(options)) {
   Install(MakeStores(descriptor.version_code()));
 }
 
@@ -48,20 +58,26 @@ DynamicLm::~DynamicLm() = default;
 
 void DynamicLm::Install(std::unique_ptr<Stores> stores) {
   stores_ = std::move(stores);
-  lm().SetUnigramMinDenominator(unigram_min_denominator_);
-  lm().SetNgramMinDenominator(ngram_min_denominator_);
+  ApplyMinDenominators();
   ++lexicon_version_;
 }
 
+void DynamicLm::Configure(const LanguageModelDescriptor& descriptor, const Options& options) {
+  descriptor_ = descriptor;
+  options_ = Checked(options);
+  ApplyMinDenominators();
+}
+
+void DynamicLm::ApplyMinDenominators() {
+  lm().SetUnigramMinDenominator(options_.min_unigram_denominator);
+  lm().SetNgramMinDenominator(options_.min_ngram_denominator);
+}
+
 void DynamicLm::SetMinDenominators(int32_t unigram, int32_t ngram) {
-  if (unigram < 1 || ngram < 1) {
-    LOG(ERROR) << "Invalid minimum denominators: " << unigram << ", " << ngram;
-    return;
-  }
-  lm().SetUnigramMinDenominator(unigram);
-  lm().SetNgramMinDenominator(ngram);
-  unigram_min_denominator_ = unigram;
-  ngram_min_denominator_ = ngram;
+  if (!AreDenominators(unigram, ngram)) return;
+  options_.min_unigram_denominator = unigram;
+  options_.min_ngram_denominator = ngram;
+  ApplyMinDenominators();
 }
 
 void DynamicLm::Reset() {
@@ -97,11 +113,6 @@ void DynamicLm::MendIfCorrupted() {
   }
 }
 
-void DynamicLm::Prepare() {
-  EmptyIfCleared();
-  MendIfCorrupted();
-}
-
 template <typename Words>
 std::vector<int32_t> DynamicLm::KnownIds(const Words& words, size_t max_words) const {
   std::vector<int32_t> ids;
@@ -116,7 +127,7 @@ std::vector<int32_t> DynamicLm::KnownIds(const Words& words, size_t max_words) c
 
 int32_t DynamicLm::IncrementNgram(std::string_view term, std::string_view context,
                                   const Increment& increment) {
-  Prepare();
+  MendIfCorrupted();
   const bool is_new = lexicon().GetTermId(term) == kUnknownId;
   // What was never learnt leaves no trace when it is unlearnt.
   if (is_new && (increment.delta < 1 || NumTerms() >= options_.max_terms)) return 0;
@@ -144,7 +155,7 @@ void DynamicLm::RemoveNgram(const std::vector<std::string_view>& words) {
 
 void DynamicLm::SetNgram(std::string_view term, std::string_view context, int32_t count,
                          uint32_t time) {
-  Prepare();
+  MendIfCorrupted();
   std::vector<std::string_view> words = SplitContext(context);
   words.push_back(term);
   if (count < 1) {
@@ -160,7 +171,9 @@ void DynamicLm::SetNgram(std::string_view term, std::string_view context, int32_
     ids.push_back(lexicon().AddTerm(word));
     is_good = ids.back() >= kNotReservedId;
     if (!is_good) break;
-    if (is_new) new_ids.push_back(ids.back());
+    if (!is_new) continue;
+    new_ids.push_back(ids.back());
+    ++lexicon_version_;
   }
   if (is_good) lm().SetNgram(ids, count, time);
   // A word that nothing is known about would never leave the lexicon.
@@ -168,7 +181,6 @@ void DynamicLm::SetNgram(std::string_view term, std::string_view context, int32_
                                [this](int32_t id) { return lm().GetCount({id}) > 0; }),
                 new_ids.end());
   RemoveWords(new_ids);
-  ++lexicon_version_;
   modified_ = modified_ || is_good;
 }
 
@@ -182,7 +194,6 @@ void DynamicLm::RemoveWords(const std::vector<int32_t>& ids) {
 }
 
 bool DynamicLm::RemoveTerm(std::string_view term) {
-  EmptyIfCleared();
   const int32_t id = lexicon().GetTermId(term);
   if (id < kNotReservedId) return false;
   RemoveWords({id});
@@ -193,7 +204,7 @@ void DynamicLm::PruneNgramsOlderThan(uint32_t time) {
   MetricsManager* const manager = MetricsManager::GetInstance();
   const int64_t days = (std::time(nullptr) - int64_t{time}) / kSecondsPerDay;
   manager->RecordLongHistogram(metrics::DYNAMIC_LM_USER_HISTORY_PRUNE_NGRAMS_OLDER_THAN_DAYS, days);
-  Prepare();
+  MendIfCorrupted();
   manager->RecordLongHistogram(metrics::DYNAMIC_LM_USER_HISTORY_UNIGRAM_ADD_COUNT,
                                lexicon().NumAddedTerms());
   manager->RecordLongHistogram(metrics::DYNAMIC_LM_USER_HISTORY_UNIGRAM_REMOVE_COUNT,
@@ -209,7 +220,7 @@ void DynamicLm::PruneNgramsBelowCount(int32_t min_count) {
   MetricsManager* const manager = MetricsManager::GetInstance();
   manager->RecordIntegerHistogram(metrics::DYNAMIC_LM_USER_HISTORY_PRUNE_NGRAMS_BELOW_COUNT,
                                   min_count);
-  Prepare();
+  MendIfCorrupted();
   const std::vector<int32_t> removed = lm().PruneNgramsBelowCount(min_count);
   RemoveWords(removed);
   manager->RecordLongHistogram(metrics::DYNAMIC_LM_USER_HISTORY_PRUNED_UNIGRAM_COUNT_BY_COUNT,
@@ -223,7 +234,7 @@ int32_t DynamicLm::PruneLexicon(int32_t target_terms, bool by_age) {
       by_age ? metrics::DYNAMIC_LM_USER_HISTORY_LEXICON_AGE_PRUNE_TARGET_COUNT
              : metrics::DYNAMIC_LM_USER_HISTORY_LEXICON_COUNT_PRUNE_TARGET_COUNT,
       target_terms);
-  Prepare();
+  MendIfCorrupted();
   target_terms = std::max(target_terms, 0);
   std::vector<CountedNgram> words = lm().GetUnigrams();
   words.erase(

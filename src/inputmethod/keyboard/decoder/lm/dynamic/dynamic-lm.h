@@ -26,13 +26,17 @@ namespace keyboard::decoder::lm {
 //
 // A context is a text of words between spaces. Times are seconds since the epoch.
 //
-// Has no lock. Const operations may run side by side; all others need the model to themselves, also
-// GetLogProb and PredictNextWords, which first mend a model that turned out to be damaged.
+// Has no lock: those who share a model go through a SharedDynamicLm. Const operations may run side
+// by side; all others need the model to themselves, also GetLogProb and PredictNextWords, which
+// first mend a model that turned out to be damaged.
 class DynamicLm {
  public:
   struct Options {
     int32_t max_ngram_order = 3;  // 1 to 10
     int32_t max_terms = 13000;    // from then on only known words are counted
+    // See SetMinDenominators.
+    int32_t min_unigram_denominator = 10000;
+    int32_t min_ngram_denominator = 100;
   };
 
   // Empty. The descriptor's path is where a damaged model is read from again.
@@ -47,6 +51,8 @@ class DynamicLm {
   static std::unique_ptr<DynamicLm> Open(const LanguageModelDescriptor& descriptor,
                                          const Options& options, bool create_if_missing);
 
+  // The path must stay the same.
+  void Configure(const LanguageModelDescriptor& descriptor, const Options& options);
   const LanguageModelDescriptor& descriptor() const { return descriptor_; }
   int32_t max_ngram_order() const { return options_.max_ngram_order; }
 
@@ -82,13 +88,14 @@ class DynamicLm {
   void PredictNextWords(absl::Span<const std::string> context, std::map<std::string, float>* words);
 
   // Probabilities for callers that ask often and keep the ids of words. An id holds as long as
-  // `lexicon_version` stays the same; lm::kUnknownId stands for an unknown word.
+  // `lexicon_version` stays the same, which it does until words come or go; lm::kUnknownId stands
+  // for an unknown word.
   int32_t GetTermId(std::string_view term) const;
   uint64_t lexicon_version() const { return lexicon_version_; }
   float GetLogProb(absl::Span<const int32_t> term_ids, int32_t* matched_order);
 
-  // Counts are divided by at least these, so that the first words typed are not taken for certain:
-  // 10000 and 100 until set. Values below 1 change nothing but the log.
+  // Counts are divided by at least these, so that the first words typed are not taken for certain.
+  // Values below 1 change nothing but the log.
   void SetMinDenominators(int32_t unigram, int32_t ngram);
 
   // What is stored
@@ -128,15 +135,10 @@ class DynamicLm {
   bool Flush();
   // Writes in any case, in the format that the descriptor asks for.
   bool Save();
-  // Empties the model and its file. Every other copy of the model in the process empties itself
-  // before it next changes or writes.
+  // Empties the model and its file.
   void Clear();
   // Empties the model only.
   void Reset();
-  // Empties it if another copy was cleared since it was read. All changes begin with this.
-  void EmptyIfCleared();
-  // How often the model at this path was cleared since the process began.
-  uint64_t NumClearings() const;
 
  private:
   using Lexicon = keyboard::lm::triemap::MutableLexicon;
@@ -154,8 +156,8 @@ class DynamicLm {
   Lexicon& lexicon() const { return *stores_->lexicon; }
   Lm& lm() const { return *stores_->lm; }
   void Install(std::unique_ptr<Stores> stores);
+  void ApplyMinDenominators();
 
-  void Prepare();  // before each change
   void MendIfCorrupted();
   bool IsCorrupted() const;
   // Counts an error under the code of the kind of stores.
@@ -179,13 +181,10 @@ class DynamicLm {
   // Expects the lock on the path to be held.
   bool Write(const Stores& stores, metrics::MetricId time_metric);
 
-  const LanguageModelDescriptor descriptor_;
-  const Options options_;
+  LanguageModelDescriptor descriptor_;
+  Options options_;
   std::unique_ptr<Stores> stores_;
-  int32_t unigram_min_denominator_ = 10000;
-  int32_t ngram_min_denominator_ = 100;
   uint64_t lexicon_version_ = 0;
-  uint64_t clearings_seen_;
   bool modified_ = true;
   bool reload_tried_ = false;
 };

@@ -106,6 +106,16 @@ bool DynamicOovWords::RemoveWord(std::string_view word) {
   return (label != ::fst::kNoSymbol && RemovePath(text, label)) || was_pending;
 }
 
+std::vector<std::string> DynamicOovWords::GetForgottenWords() const {
+  std::vector<std::string> words;
+  const auto add_if_forgotten = [&](std::string word) {
+    if (!IsMarker(word) && !user_models_->ContainsTerm(word)) words.push_back(std::move(word));
+  };
+  for (const std::string& word : pending_) add_if_forgotten(word);
+  for (const auto& entry : words_->symbols()->GetAddedSymbols()) add_if_forgotten(entry.Symbol());
+  return words;
+}
+
 bool DynamicOovWords::RemovePath(const std::string& word, int32_t label) {
   const bool removed =
       char_paths_ != nullptr ? char_paths_->RemoveWord(word) : word_paths_->RemoveWord(label);

@@ -7,6 +7,7 @@
 #include <memory>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "absl/container/flat_hash_set.h"
 #include "inputmethod/keyboard/decoder/fst/model/fst-model.h"
@@ -40,6 +41,8 @@ class DynamicOovWords {
   bool AddWord(std::string_view word, bool is_known);
   // Keeps the words of the model and of the user's open models.
   bool RemoveWord(std::string_view word);
+  // Those that are in none of the user's open models any more.
+  std::vector<std::string> GetForgottenWords() const;
 
  private:
   bool AddPendingWords(int32_t budget_ms);

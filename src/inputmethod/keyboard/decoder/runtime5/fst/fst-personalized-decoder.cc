@@ -21,6 +21,9 @@ namespace {
 
 using speech_decoder::keyboard::kImpossible;
 
+// Beyond that it is quicker to add all others anew.
+constexpr size_t kMaxWordsToRemove = 100;
+
 bool AreEqual(const google::protobuf::MessageLite& a, const google::protobuf::MessageLite& b) {
   return a.SerializeAsString() == b.SerializeAsString();
 }
@@ -169,12 +172,23 @@ void FstPersonalizedDecoder::ApplyAdaptationScale() {
   if (stack_ != nullptr) stack_->decoder->SetLiteralsStartPenalty(penalty * decoder_weight_ratio_);
 }
 
-void FstPersonalizedDecoder::ForgetClearedWords() {
-  const uint64_t clearings = user_models_->EmptyCleared();
-  if (clearings == clearings_) return;
-  clearings_ = clearings;
-  ResetDecoders();
-  if (model_ != nullptr) InitWords();
+void FstPersonalizedDecoder::FollowChangesByOthers() {
+  if (!user_models_->TakeChangesByOthers() || user_words_ == nullptr) return;
+  const std::vector<std::string> forgotten = user_words_->GetForgottenWords();
+  if (forgotten.size() > kMaxWordsToRemove) {
+    ResetDecoders();
+    InitWords();
+    return;
+  }
+  for (const std::string& word : forgotten) user_words_->RemoveWord(word);
+  // Such models favour the user's words in other ways, too.
+  if (model_->params().has_unigram_updater_params()) ResetDecoders();
+  if (stack_ == nullptr) return;
+  if (stack_->user_models != nullptr) {
+    const lm::DynamicLmManager::Hold hold(*user_models_);
+    user_words_->AddVocabulary(stack_->user_models->BuildVocabulary());
+  }
+  RefreshDecoder();
 }
 
 bool FstPersonalizedDecoder::TryInitializeDecoder() {
@@ -197,6 +211,7 @@ bool FstPersonalizedDecoder::TryInitializeDecoder() {
   parts.words = words_.get();
   parts.user_words = user_words_.get();
   parts.user_models = user_models_->GetAllLms();
+  const lm::DynamicLmManager::Hold hold(*user_models_);
   stack_ = BuildDecodingStack(parts, experiment_params_, adaptation_params_, decoder_factory_);
   if (stack_ == nullptr) return false;
   const float decoder_weight = model_->params().lattice_literals_start_penalty();
@@ -213,12 +228,13 @@ fst::FstDecoderResultInterface* FstPersonalizedDecoder::Decode(const TouchPointR
                                                                const DecodeOptions& options) {
   WriterMutexLock lock(&mutex_);
   last_result_ = nullptr;
-  ForgetClearedWords();
+  FollowChangesByOthers();
   if (!TryInitializeDecoder()) {
     LOG(WARNING) << "Decoder not initialized for decode: " << locale_;
     return nullptr;
   }
   if (range.empty()) return nullptr;
+  const lm::DynamicLmManager::Hold hold(*user_models_);
   words_->context()->SetText(context);
   last_result_ = DecodeWithCompletions(range, options);
   return last_result_.get();
@@ -295,12 +311,13 @@ fst::FstDecoderResultInterface* FstPersonalizedDecoder::PredictNextWords(
     std::string_view context, const LiteralOptions& options) {
   WriterMutexLock lock(&mutex_);
   last_result_ = nullptr;
-  ForgetClearedWords();
+  FollowChangesByOthers();
   if (!TryInitializeDecoder()) {
     LOG(WARNING) << "Decoder not initialized for prediction: " << locale_;
     return nullptr;
   }
   if (stack_->next_word_predictor == nullptr) return nullptr;
+  const lm::DynamicLmManager::Hold hold(*user_models_);
   fst::WordContextInterface* const word_context = words_->context();
   std::string text(context);
   if (experiment_params_.commas_as_spaces()) std::replace(text.begin(), text.end(), ',', ' ');
@@ -352,16 +369,9 @@ bool FstPersonalizedDecoder::LoadDynamicLm(const LanguageModelDescriptor& descri
   return true;
 }
 
-bool FstPersonalizedDecoder::IsOpen(std::string_view lm_path) const {
-  const std::vector<lm::DynamicLm*> lms = user_models_->GetAllLms();
-  return std::any_of(lms.begin(), lms.end(), [lm_path](const lm::DynamicLm* lm) {
-    return lm->descriptor().file_path() == lm_path;
-  });
-}
-
 bool FstPersonalizedDecoder::UnloadDynamicLm(std::string_view lm_path) {
   WriterMutexLock lock(&mutex_);
-  if (!IsOpen(lm_path)) return false;
+  if (!user_models_->IsLoaded(lm_path)) return false;
   ResetDecoders();  // first: it points to the model
   user_models_->Unload(lm_path);
   // Its words go with it.
@@ -376,12 +386,14 @@ bool FstPersonalizedDecoder::UnloadDynamicLm(std::string_view lm_path) {
 std::optional<bool> FstPersonalizedDecoder::FlushDynamicLm(std::string_view lm_path) {
   // A model that is written is read again afterwards.
   WriterMutexLock lock(&mutex_);
-  if (!IsOpen(lm_path)) return std::nullopt;
+  if (!user_models_->IsLoaded(lm_path)) return std::nullopt;
   return user_models_->Flush(lm_path);
 }
 
 void FstPersonalizedDecoder::RefreshDecoder() {
-  if (stack_ != nullptr) stack_->decoder->SetSearchParams(search_params_, /*reset=*/true);
+  if (stack_ == nullptr) return;
+  const lm::DynamicLmManager::Hold hold(*user_models_);
+  stack_->decoder->SetSearchParams(search_params_, /*reset=*/true);
 }
 
 void FstPersonalizedDecoder::IncrementTerm(std::string_view lm_path, std::string_view term,
@@ -494,6 +506,7 @@ LmScores FstPersonalizedDecoder::ScoreWithLm(std::string_view context,
     scores.emplace_back(request.lm_names.size(), -std::numeric_limits<float>::infinity());
   }
   if (model_ == nullptr || model_->params().lm_type() != fst::WORD_LM) return scores;
+  const lm::DynamicLmManager::Hold hold(*user_models_);
   LmScorer scorer(model_path_, model_.get(), words_->symbols(),
                   stack_ == nullptr ? nullptr : stack_->user_models);
   scorer.SetContext(context);

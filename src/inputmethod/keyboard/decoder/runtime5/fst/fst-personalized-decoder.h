@@ -100,9 +100,8 @@ class FstPersonalizedDecoder : public PersonalizedDecoder {
   void ApplyAdaptationScale();
   // Lets the search know that the user's words have changed.
   void RefreshDecoder();
-  // The host clears models of the user's without asking any decoder.
-  void ForgetClearedWords();
-  bool IsOpen(std::string_view lm_path) const;
+  // The host changes the user's words without asking any decoder.
+  void FollowChangesByOthers();
   std::unique_ptr<BadPhrasesInterface> MakeBadPhrases() const;
   float CompletionCost(TouchAction last_action) const;
   std::unique_ptr<fst::FstDecoderResultInterface> DecodeWithCompletions(
@@ -128,7 +127,6 @@ class FstPersonalizedDecoder : public PersonalizedDecoder {
   speech_decoder::FstSearchParams search_params_;
   std::unique_ptr<ModelWords> words_;
   std::unique_ptr<DynamicOovWords> user_words_;
-  uint64_t clearings_ = 0;  // that the user's words know of
   // These stay until the next ones are built.
   std::unique_ptr<fst::SpatialModel> spatial_model_;
   NeuralModels neural_models_;

@@ -3,12 +3,17 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <algorithm>
+#include <atomic>
 #include <memory>
 #include <string>
 #include <string_view>
+#include <thread>
+#include <vector>
 
 #include "inputmethod/keyboard/decoder/bad_word/bad-word-service.h"
 #include "inputmethod/keyboard/decoder/fst/proto/fst-model-params.pb.h"
+#include "inputmethod/keyboard/decoder/lm/dynamic/dynamic-lm-wrapper.h"
 #include "inputmethod/keyboard/decoder/lm/dynamic/dynamic-lm.h"
 #include "inputmethod/keyboard/decoder/proto/language-model-descriptor.pb.h"
 #include "inputmethod/keyboard/decoder/runtime5/decoder-assembly.h"
@@ -180,6 +185,85 @@ TEST_F(UserWordsTest, ForgetsWhatItIsTold) {
   Type("good ");
   EXPECT_THAT(client_->suggestions(), Contains("night"));
   EXPECT_THAT(decoders_.GetBlacklistedWords().words(), Not(Contains("night")));
+}
+
+// As in the host's settings, where the user edits his words while the keyboard is up.
+class HostsWordsTest : public UserWordsTest {
+ protected:
+  HostsWordsTest() { EXPECT_TRUE(host_.Open(History())); }
+
+  void Set(const std::string& word, int count) {
+    DynamicLmSetNgramRequest request;
+    *request.mutable_descriptor() = History();
+    request.mutable_ngram()->set_word(word);
+    request.mutable_ngram()->set_count(count);
+    host_.SetNgram(request);
+  }
+  int Count(const std::string& word) {
+    DynamicLmGetNgramRequest request;
+    *request.mutable_descriptor() = History();
+    request.set_word(word);
+    return host_.GetNgram(request).ngrams(0).count();
+  }
+
+  lm::DynamicLmWrapper host_;
+};
+
+TEST_F(HostsWordsTest, NoSideWritesOverWhatTheOtherHasChanged) {
+  Type("see you zorblax ");
+  client_->OpenField();
+  EXPECT_EQ(Count("zorblax"), 1);
+  ASSERT_TRUE(decoders_.FlushPersonalizedDataToDisk());
+  Set("zorblax", 0);
+  Set("quixotic", 5);
+  ASSERT_TRUE(host_.Flush(History()));
+  Set("jumbolo", 2);
+  host_.Close(History());  // the session still has it open
+  Type("see you vexplor ");
+  client_->OpenField();
+  ASSERT_TRUE(decoders_.FlushPersonalizedDataToDisk());
+
+  const auto stored = lm::DynamicLm::Open(History(), {}, /*create_if_missing=*/false);
+  ASSERT_NE(stored, nullptr);
+  EXPECT_FALSE(stored->ContainsTerm("zorblax"));
+  EXPECT_EQ(stored->GetNgramCount("quixotic", ""), 5);
+  EXPECT_EQ(stored->GetNgramCount("jumbolo", ""), 2);
+  EXPECT_EQ(stored->GetNgramCount("vexplor", ""), 1);
+}
+
+TEST_F(HostsWordsTest, TheSessionFollowsAtTheNextKey) {
+  for (int i = 0; i < 3; ++i) Type("see you zorblax ");
+  client_->OpenField();
+  const auto suggests = [this](std::string_view beginning, const std::string& word) {
+    Type(beginning);
+    const std::vector<std::string> suggestions = client_->suggestions();
+    return std::find(suggestions.begin(), suggestions.end(), word) != suggestions.end();
+  };
+  EXPECT_TRUE(suggests("zorbla", "zorblax"));
+  EXPECT_FALSE(suggests("quixoti", "quixotic"));
+  Set("zorblax", 0);
+  Set("quixotic", 5);
+  EXPECT_FALSE(suggests("zorbla", "zorblax"));
+  EXPECT_TRUE(suggests("quixoti", "quixotic"));
+  EXPECT_FALSE(suggests("see you ", "zorblax"));
+  host_.Clear(History());
+  EXPECT_FALSE(suggests("quixoti", "quixotic"));
+}
+
+TEST_F(HostsWordsTest, TheHostEditsWhileTheUserTypes) {
+  std::atomic<bool> is_done{false};
+  std::thread host([&] {
+    for (int turn = 0; !is_done; ++turn) {
+      Set("quixotic", turn % 2);
+      Set("zorblax", turn % 3);
+      EXPECT_TRUE(turn % 10 != 0 || host_.Flush(History()));
+      if (turn % 50 == 0) host_.Clear(History());
+    }
+  });
+  for (int i = 0; i < 10; ++i) EXPECT_EQ(Type("see you vexplor "), "see you vexplor ");
+  is_done = true;
+  host.join();
+  EXPECT_TRUE(decoders_.FlushPersonalizedDataToDisk());
 }
 
 TEST_F(UserWordsTest, NeverStoresPrivateText) {

@@ -1,0 +1,99 @@
+#include "inputmethod/keyboard/decoder/lm/dynamic/shared-dynamic-lm.h"
+
+#include <algorithm>
+#include <utility>
+#include <vector>
+
+#include "base/strings.h"
+
+namespace keyboard::decoder::lm {
+
+struct SharedDynamicLm::Model {
+  Mutex mutex;
+  std::unique_ptr<DynamicLm> lm;
+  std::vector<const SharedDynamicLm*> users;  // the settings of the last one hold
+};
+
+// Those that are open in this process, by their paths. Its lock comes before those of the models.
+class SharedDynamicLm::Models {
+ public:
+  static Models* Get() {
+    static Models* const models = new Models;
+    return models;
+  }
+
+  // `make` answers the model unless somebody has it open. False when it answers none.
+  template <typename Factory>
+  bool Add(SharedDynamicLm* user, const Factory& make) {
+    MutexLock lock(&mutex_);
+    std::unique_ptr<Model>& model = models_[user->descriptor_.file_path()];
+    if (model == nullptr) {
+      std::unique_ptr<DynamicLm> lm = make();
+      if (lm == nullptr) {
+        models_.erase(user->descriptor_.file_path());
+        return false;
+      }
+      model = std::make_unique<Model>();
+      model->lm = std::move(lm);
+    }
+    auto& users = model->users;
+    users.insert(user->user_ == User::kHost ? users.begin() : users.end(), user);
+    user->model_ = model.get();
+    if (users.back() == user) ApplySettings(*user);
+    return true;
+  }
+
+  void Remove(const SharedDynamicLm* user) {
+    MutexLock lock(&mutex_);
+    auto& users = user->model_->users;
+    const bool settings_held = users.back() == user;
+    users.erase(std::find(users.begin(), users.end(), user));
+    if (users.empty()) {
+      models_.erase(user->descriptor_.file_path());
+    } else if (settings_held) {
+      ApplySettings(*users.back());
+    }
+  }
+
+ private:
+  static void ApplySettings(const SharedDynamicLm& user) {
+    user.Lock()->Configure(user.descriptor_, user.options_);
+  }
+
+  Mutex mutex_;
+  StringMap<std::unique_ptr<Model>> models_;
+};
+
+SharedDynamicLm::SharedDynamicLm(User user, const LanguageModelDescriptor& descriptor,
+                                 const DynamicLm::Options& options)
+    : user_(user), descriptor_(descriptor), options_(options) {}
+
+SharedDynamicLm::~SharedDynamicLm() {
+  if (model_ != nullptr) Models::Get()->Remove(this);
+}
+
+std::unique_ptr<SharedDynamicLm> SharedDynamicLm::Open(User user,
+                                                       const LanguageModelDescriptor& descriptor,
+                                                       const DynamicLm::Options& options,
+                                                       bool create_if_missing) {
+  std::unique_ptr<SharedDynamicLm> shared(new SharedDynamicLm(user, descriptor, options));
+  const bool is_open = Models::Get()->Add(
+      shared.get(), [&] { return DynamicLm::Open(descriptor, options, create_if_missing); });
+  return is_open ? std::move(shared) : nullptr;
+}
+
+std::unique_ptr<SharedDynamicLm> SharedDynamicLm::OpenCleared(
+    User user, const LanguageModelDescriptor& descriptor, const DynamicLm::Options& options) {
+  std::unique_ptr<SharedDynamicLm> shared(new SharedDynamicLm(user, descriptor, options));
+  Models::Get()->Add(shared.get(),
+                     [&] { return std::make_unique<DynamicLm>(descriptor, options); });
+  shared->Lock()->Clear();
+  return shared;
+}
+
+DynamicLm* SharedDynamicLm::model() const { return model_->lm.get(); }
+
+SharedDynamicLm::Access::Access(const SharedDynamicLm& shared)
+    : lock_(&shared.model_->mutex), model_(shared.model()) {}
+
+}  // namespace keyboard::decoder::lm
