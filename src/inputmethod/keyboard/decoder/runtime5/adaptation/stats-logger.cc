@@ -21,7 +21,8 @@ void StatsLogger::LogValue(std::string_view name, float value) const {
   if (log_ == nullptr) return;
   constexpr double kMin = std::numeric_limits<int32_t>::min();
   constexpr double kMax = std::numeric_limits<int32_t>::max();
-  const double thousandths = std::fmax(kMin, std::fmin(kMax, value * 1000.0));
+  // As floats: the float next to 0.7 is less than that, its thousandths are 700 all the same.
+  const double thousandths = std::fmax(kMin, std::fmin(kMax, value * 1000.0f));
   log_->RecordIntegerHistogram(name, static_cast<int32_t>(thousandths));
 }
 
