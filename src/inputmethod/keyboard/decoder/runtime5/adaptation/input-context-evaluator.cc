@@ -164,30 +164,37 @@ Range FindChangedSpans(const InputContext& before, const InputContext& after) {
   return {begin, end};
 }
 
+void EvaluateRange(Range range, const LanguageUtilsInterface& language_utils,
+                   const StatsLogger& logger, const SpanEvaluationCallback& callback,
+                   InputContext* context) {
+  std::vector<std::optional<SpanEvaluator>> evaluators(range.end);
+  for (int i = range.begin; i < range.end; ++i) {
+    const TextSpan& span = context->spans(i);
+    if (span.segment_id() < 1 || span.at_cut_edge()) continue;
+    evaluators[i].emplace(span, &language_utils);
+  }
+  const Pass pass(std::move(evaluators), &logger, &callback);
+  // From two spans before on, since what was deleted hangs at the spans before.
+  for (int i = std::max(range.begin - 2, 0); i < range.end; ++i) {
+    pass.Evaluate(i, 0, 0, context->mutable_spans(i));
+  }
+}
+
 }  // namespace
 
 void EvaluateChanges(const InputContext& before, const LanguageUtilsInterface& language_utils,
                      const StatsLogger& logger, const SpanEvaluationCallback& callback,
                      InputContext* after) {
-  const Range changed = FindChangedSpans(before, *after);
+  Range changed = FindChangedSpans(before, *after);
   if (changed.begin >= changed.end) return;
   // The spans behind take part in the spans that were joined or parted.
-  const int limit = std::min(changed.end + 2, after->spans_size());
-  std::vector<std::optional<SpanEvaluator>> evaluators(limit);
-  int first = limit, last = -1;
-  for (int i = changed.begin; i < limit; ++i) {
-    const TextSpan& span = after->spans(i);
-    if (span.segment_id() < 1 || span.at_cut_edge()) continue;
-    evaluators[i].emplace(span, &language_utils);
-    first = std::min(first, i);
-    last = i;
-  }
-  if (last < 0) return;
-  const Pass pass(std::move(evaluators), &logger, &callback);
-  // From two spans before on, since what was deleted hangs at the spans before.
-  for (int i = std::max(first - 2, 0); i <= last; ++i) {
-    pass.Evaluate(i, 0, 0, after->mutable_spans(i));
-  }
+  changed.end = std::min(changed.end + 2, after->spans_size());
+  EvaluateRange(changed, language_utils, logger, callback, after);
+}
+
+void EvaluateAll(const LanguageUtilsInterface& language_utils, const StatsLogger& logger,
+                 const SpanEvaluationCallback& callback, InputContext* context) {
+  EvaluateRange({0, context->spans_size()}, language_utils, logger, callback, context);
 }
 
 }  // namespace adaptation

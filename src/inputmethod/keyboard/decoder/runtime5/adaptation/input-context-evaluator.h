@@ -24,6 +24,9 @@ using SpanEvaluationCallback =
 void EvaluateChanges(const InputContext& before, const LanguageUtilsInterface& language_utils,
                      const StatsLogger& logger, const SpanEvaluationCallback& callback,
                      InputContext* after);
+// The same for all spans of a text.
+void EvaluateAll(const LanguageUtilsInterface& language_utils, const StatsLogger& logger,
+                 const SpanEvaluationCallback& callback, InputContext* context);
 
 }  // namespace adaptation
 }  // namespace decoder
