@@ -8,6 +8,7 @@
 #include "absl/strings/str_split.h"
 #include "base/logging.h"
 #include "base/strings.h"
+#include "inputmethod/keyboard/decoder/lm/dynamic/dynamic-lm-scorer.h"
 #include "inputmethod/keyboard/decoder/metrics/metrics-manager.h"
 #include "inputmethod/keyboard/decoder/proto/metrics.pb.h"
 #include "inputmethod/keyboard/lm/base/constants.h"
@@ -273,9 +274,13 @@ float DynamicLm::LogProb(const std::vector<int32_t>& ids, size_t num_words,
          ScoreOfMissing(num_words, options_.max_ngram_order, ids.size());
 }
 
+float DynamicLm::LogProb(absl::Span<const std::string> words, int32_t* matched_order) const {
+  return LogProb(KnownIds(words, options_.max_ngram_order), words.size(), matched_order);
+}
+
 float DynamicLm::GetLogProb(absl::Span<const std::string> words, int32_t* matched_order) {
   MendIfCorrupted();
-  return LogProb(KnownIds(words, options_.max_ngram_order), words.size(), matched_order);
+  return LogProb(words, matched_order);
 }
 
 int32_t DynamicLm::GetTermId(std::string_view term) const { return lexicon().GetTermId(term); }
@@ -288,20 +293,34 @@ float DynamicLm::GetLogProb(absl::Span<const int32_t> term_ids, int32_t* matched
   return LogProb({first.base(), term_ids.end()}, term_ids.size(), matched_order);
 }
 
+std::vector<int32_t> DynamicLm::HistoryIds(absl::Span<const std::string> context) const {
+  return KnownIds(context, options_.max_ngram_order - 1);
+}
+
+std::vector<std::pair<std::string, float>> DynamicLm::NextWords(const std::vector<int32_t>& history,
+                                                                size_t num_context_words) const {
+  const float missing =
+      ScoreOfMissing(num_context_words, options_.max_ngram_order - 1, history.size());
+  std::map<int32_t, float> log_probs;
+  lm().Predict(history, &log_probs);
+  std::vector<std::pair<std::string, float>> words;
+  for (const auto& [id, log_prob] : log_probs) {
+    if (id >= kNotReservedId) words.emplace_back(lexicon().GetTerm(id), log_prob + missing);
+  }
+  return words;
+}
+
 void DynamicLm::PredictNextWords(absl::Span<const std::string> context,
                                  std::map<std::string, float>* words) {
   MendIfCorrupted();
-  const size_t max_words = options_.max_ngram_order - 1;
-  const std::vector<int32_t> ids = KnownIds(context, max_words);
-  const float missing = ScoreOfMissing(context.size(), max_words, ids.size());
-  std::map<int32_t, float> log_probs;
-  lm().Predict(ids, &log_probs);
-  for (const auto& [id, log_prob] : log_probs) {
-    if (id < kNotReservedId) continue;
-    const float score = log_prob + missing;
-    const auto [entry, is_new] = words->try_emplace(lexicon().GetTerm(id), score);
+  for (auto& [word, score] : NextWords(HistoryIds(context), context.size())) {
+    const auto [entry, is_new] = words->try_emplace(std::move(word), score);
     if (!is_new) entry->second = std::max(entry->second, score);
   }
+}
+
+std::unique_ptr<DynamicLmScorer> DynamicLm::CreateScorer(std::string_view context) const {
+  return IsCorrupted() ? nullptr : std::make_unique<DynamicLmScorer>(this, context);
 }
 
 bool DynamicLm::ContainsTerm(std::string_view term) const {

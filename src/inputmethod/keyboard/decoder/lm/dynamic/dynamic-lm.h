@@ -21,6 +21,8 @@ enum MetricId : int;
 
 namespace keyboard::decoder::lm {
 
+class DynamicLmScorer;
+
 // A language model that learns from its user: words, and how often they followed each other. It
 // lives in one file.
 //
@@ -87,6 +89,9 @@ class DynamicLm {
   // Adds the words that may follow; the better of two probabilities stays.
   void PredictNextWords(absl::Span<const std::string> context, std::map<std::string, float>* words);
 
+  // For one context and many words. Null for a damaged model, which has to outlive it.
+  std::unique_ptr<DynamicLmScorer> CreateScorer(std::string_view context) const;
+
   // Probabilities for callers that ask often and keep the ids of words. An id holds as long as
   // `lexicon_version` stays the same, which it does until words come or go; lm::kUnknownId stands
   // for an unknown word.
@@ -141,6 +146,7 @@ class DynamicLm {
   void Reset();
 
  private:
+  friend class DynamicLmScorer;
   using Lexicon = keyboard::lm::triemap::MutableLexicon;
   using Lm = keyboard::lm::triemap::MutableLm;
 
@@ -168,6 +174,11 @@ class DynamicLm {
   std::vector<int32_t> KnownIds(const Words& words, size_t max_words) const;
   float ScoreOfMissing(size_t num_words, size_t max_words, size_t num_ids) const;
   float LogProb(const std::vector<int32_t>& ids, size_t num_words, int32_t* matched_order) const;
+  float LogProb(absl::Span<const std::string> words, int32_t* matched_order) const;
+  // The known words at the end of a context, and what may follow them.
+  std::vector<int32_t> HistoryIds(absl::Span<const std::string> context) const;
+  std::vector<std::pair<std::string, float>> NextWords(const std::vector<int32_t>& history,
+                                                       size_t num_context_words) const;
 
   void RemoveNgram(const std::vector<std::string_view>& words);
   void RemoveWords(const std::vector<int32_t>& ids);

@@ -15,6 +15,7 @@
 
 #include "absl/strings/str_join.h"
 #include "absl/strings/str_split.h"
+#include "inputmethod/keyboard/decoder/lm/dynamic/dynamic-lm-scorer.h"
 #include "inputmethod/keyboard/lm/triemap/trie-map-stores.h"
 #include "testing/files.h"
 
@@ -283,6 +284,26 @@ TEST(DynamicLmTest, TurnsCountsIntoProbabilities) {
   model.PredictNextWords(Words{"see", "you"}, &next);
   EXPECT_THAT(next, testing::ElementsAre(testing::Pair("tonight", testing::FloatEq(std::log(0.2f))),
                                          testing::Pair("you", -0.1f)));
+}
+
+TEST(DynamicLmTest, ScorerKeepsItsContext) {
+  DynamicLm model(Descriptor(kMutable), DynamicLm::Options());
+  model.IncrementNgram("see", "", {5});
+  model.IncrementNgram("you", "see", {4});
+  model.IncrementNgram("tonight", "see you", {2});
+  const auto scorer = model.CreateScorer("other see");
+  int32_t matched_order;
+  for (const Words& words : {Words{"you"}, Words{"you", "tonight"}, Words{}, Words{"other"}}) {
+    Words all = {"other", "see"};
+    all.insert(all.end(), words.begin(), words.end());
+    EXPECT_EQ(scorer->Score(words), model.GetLogProb(all, &matched_order))
+        << absl::StrJoin(words, " ");
+  }
+  EXPECT_EQ(scorer->Score(Words{"other"}), scorer->UnknownScore());
+  std::map<std::string, float> next;
+  model.PredictNextWords(Words{"see", "you"}, &next);
+  EXPECT_THAT(scorer->Predict(Words{"you"}), testing::ElementsAreArray(next));
+  EXPECT_THAT(scorer->Predict(Words{"other"}), testing::IsEmpty());
 }
 
 TEST(DynamicLmTest, PrunesTheRarestOrTheOldest) {
