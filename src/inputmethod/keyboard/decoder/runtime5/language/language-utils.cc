@@ -113,7 +113,7 @@ class LanguageUtils : public LanguageUtilsInterface {
     }
     for (const std::string& entry : params.bad_phrases()) {
       if (ContainsSpace(entry)) {
-        phrases_.push_back(absl::StrSplit(caser_->ToLower(entry), ' '));
+        phrases_.push_back(ToLowerWords(Words(absl::StrSplit(entry, ' '))));
       } else {
         single_words_.insert(entry);
       }
@@ -429,8 +429,7 @@ class LanguageUtils : public LanguageUtilsInterface {
 
   bool MatchesPhraseList(absl::Span<const std::string> words, int last) const override {
     if (last <= 0 || phrases_.empty()) return false;
-    Words lower;
-    for (const std::string& word : words) lower.push_back(caser_->ToLower(word));
+    const Words lower = ToLowerWords(words);
     const auto ends_with_phrase = [this](absl::Span<const std::string> text) {
       return std::any_of(phrases_.begin(), phrases_.end(),
                          [text](const Words& phrase) { return EndsWithPhrase(text, phrase); });
@@ -454,6 +453,13 @@ class LanguageUtils : public LanguageUtilsInterface {
  private:
   static std::string_view FirstCharacter(std::string_view text) {
     return text.substr(0, Utf8CharLength(text.front()));
+  }
+
+  // Word by word: how a letter is written small may depend on its place in the word.
+  Words ToLowerWords(absl::Span<const std::string> words) const {
+    Words lower;
+    for (const std::string& word : words) lower.push_back(caser_->ToLower(word));
+    return lower;
   }
 
   // The keys that are typed and the text that they make are two things.

@@ -123,6 +123,14 @@ TEST_F(LanguageUtilsTest, FindsBadPhrases) {
   EXPECT_FALSE(english->MatchesPhraseList(words, 0));
   EXPECT_FALSE(english->MatchesPhraseList(words, 1));
   EXPECT_TRUE(english->MatchesPhraseList(words, 2));
+
+  // The last letter of a Greek word has a small form of its own, in the list as in the text.
+  KeyboardLanguageParams greek_params = LanguageParams("el");
+  greek_params.add_bad_phrases("ΟΔΟΣ ΤΟΥ");
+  const auto greek = Make(greek_params);
+  for (const char* first : {"ΟΔΟΣ", "Οδος", "οδος"}) {
+    EXPECT_TRUE(greek->MatchesPhraseList({std::string(first), "του"}, 1)) << first;
+  }
 }
 
 TEST_F(LanguageUtilsTest, RewritesCombinations) {
