@@ -224,10 +224,6 @@ Element CompressedStore<Element>::Compacts(size_t i) const {
     Decode(arcs_.Get(3 * k + 1), &element.ilabel);
     Decode(arcs_.Get(3 * k + 2), &element.olabel);
   }
-  // An arc of a damaged file leads to a state without arcs.
-  if (!IsNone(element.ilabel) && element.nextstate > static_cast<uint32_t>(num_states_)) {
-    element.nextstate = num_states_;
-  }
   return element;
 }
 
@@ -362,5 +358,57 @@ bool CompressedStore<Element>::Write(std::ostream& stream, const fst::FstWriteOp
 }
 
 }  // namespace speech
+
+namespace fst {
+
+// The arcs of one state. Nobody looks at them when a file is loaded: where those of a damaged one
+// lead to no state, they lead behind the last, and there are no arcs. The library's caches would
+// answer for a state below 0 with whatever they find.
+template <typename ArcCompactor, typename Unsigned, typename Element>
+class CompactArcState<ArcCompactor, Unsigned, speech::CompressedStore<Element>> {
+ public:
+  using Arc = typename ArcCompactor::Arc;
+  using StateId = typename Arc::StateId;
+  using Weight = typename Arc::Weight;
+  using Compactor = CompactArcCompactor<ArcCompactor, Unsigned, speech::CompressedStore<Element>>;
+
+  CompactArcState() = default;
+  CompactArcState(const Compactor* compactor, StateId s) { Set(compactor, s); }
+
+  void Set(const Compactor* compactor, StateId s) {
+    compactor_ = compactor;
+    s_ = s;
+    first_ = compactor->GetCompactStore()->States(s);
+    num_arcs_ = compactor->GetCompactStore()->States(s + 1) - first_;
+    has_final_ =
+        num_arcs_ > 0 && compactor->ComputeArc(s, first_, kArcILabelValue).ilabel == kNoLabel;
+    if (has_final_) {
+      ++first_;
+      --num_arcs_;
+    }
+  }
+
+  StateId GetStateId() const { return s_; }
+  size_t NumArcs() const { return num_arcs_; }
+  Arc GetArc(size_t i, uint8_t flags) const {
+    Arc arc = compactor_->ComputeArc(s_, first_ + i, flags);
+    const StateId num_states = compactor_->NumStates();
+    if (arc.nextstate < 0 || arc.nextstate > num_states) arc.nextstate = num_states;
+    return arc;
+  }
+  Weight Final() const {
+    return has_final_ ? compactor_->ComputeArc(s_, first_ - 1, kArcWeightValue).weight
+                      : Weight::Zero();
+  }
+
+ private:
+  const Compactor* compactor_ = nullptr;
+  StateId s_ = kNoStateId;
+  Unsigned first_ = 0;
+  Unsigned num_arcs_ = 0;
+  bool has_final_ = false;
+};
+
+}  // namespace fst
 
 #endif  // SPEECH_PORTABLE_FST_COMPACT_COMPRESSED_STORE_H_

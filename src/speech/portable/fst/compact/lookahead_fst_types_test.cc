@@ -313,6 +313,35 @@ TEST(CompressedStoreTest, KeepsTheFirstStatesPlain) {
   EXPECT_EQ(ReadFst(TemporaryFile(file).path(), true), nullptr);
 }
 
+// Nobody looks at packed arcs when a file is loaded.
+TEST(CompressedStoreTest, ArcsOfDamagedFilesLeadToNothing) {
+  fst::StdVectorFst source = WeightedFst();
+  const int num_states = source.NumStates();
+  source.DeleteArcs(3);
+  source.AddArc(3, {1, 1, 0, 4});
+  source.AddArc(3, {2, 2, 0, fst::kNoStateId});
+  source.AddArc(3, {3, 3, 0, num_states + 7});
+  source.AddArc(3, {fst::kNoLabel, fst::kNoLabel, 0, 5});  // final, but not at its beginning
+  using Compactor = LowOrder4424CompressedFst::Compactor;
+  const auto arcs = std::make_shared<fst::LowOrder4424Compactor>();
+  for (const float plain_fraction : {0.0f, 0.5f}) {
+    const auto store =
+        std::make_shared<Compactor::CompactStore>(source, *arcs, 2, plain_fraction);
+    std::ostringstream out;
+    LowOrder4424CompressedFst(std::make_shared<Compactor>(arcs, store))
+        .Write(out, fst::FstWriteOptions());
+    const auto fst = ReadFst(TemporaryFile(out.str()).path(), false);
+    ASSERT_NE(fst, nullptr);
+    std::vector<int> next_states;
+    for (fst::ArcIterator<fst::StdFst> arc(*fst, 3); !arc.Done(); arc.Next()) {
+      next_states.push_back(arc.Value().nextstate);
+    }
+    EXPECT_EQ(next_states, std::vector<int>({4, num_states, num_states, num_states}));
+    EXPECT_EQ(fst->NumArcs(num_states), 0);
+    EXPECT_EQ(fst->Final(num_states), StdArc::Weight::Zero());
+  }
+}
+
 // One arc beside a sound one; the error shows as a property of the result.
 TEST(CompactorTest, KnowWhatTheyCanHold) {
   const auto fits = [](const StdArc& arc, auto compactor) {
