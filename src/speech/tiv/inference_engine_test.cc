@@ -16,6 +16,7 @@
 #include "speech/tiv/engines/net/network_config_loader.h"
 #include "speech/tiv/engines/net/network_config_updater.h"
 #include "speech/tiv/utils/neon_available.h"
+#include "speech/tiv/utils/quantization_utils.h"
 #include "testing/files.h"
 
 namespace tiv {
@@ -195,8 +196,34 @@ NeuralNetworkConfig SmallNetwork() {
   return network;
 }
 
+// A layer whose record has a few bytes, whatever its size.
+void AddSparseLayer(NeuralNetworkConfig* network, int32_t n_inputs, int32_t n_sparse_outputs) {
+  LayerConfig layer;
+  layer.id = network->layers.size();
+  layer.config_type = kSparseOutputDnn;
+  auto sparse = std::make_unique<SparseOutputDnnLayerConfig>();
+  DnnLayerConfig& base = sparse->base_config;
+  base.n_inputs = n_inputs;
+  base.n_outputs = 1;
+  base.activation = 0;
+  base.weight_type = TYPE_UINT8;
+  base.biases = {1};
+  base.n_input_connections = 1;
+  base.input_connection_ids = {0};
+  base.weight_matrices.resize(1);
+  base.weight_matrices[0].shape = {1, n_inputs};
+  base.weight_matrices[0].storage_type = TYPE_UINT8;
+  base.weight_matrices[0].quantization_type = ASYMMETRIC_UINT8;
+  base.weight_matrices[0].values.resize(n_inputs);
+  sparse->n_sparse_outputs = n_sparse_outputs;
+  layer.config = std::move(sparse);
+  network->layers.push_back(std::move(layer));
+}
+
 TEST(InferenceEngineTest, RefusesNetworksThatCannotRun) {
-  EXPECT_NE(CreateInferenceEngine(SmallNetwork()), nullptr);
+  NeuralNetworkConfig sound = SmallNetwork();
+  AddSparseLayer(&sound, 1, 1 << 20);
+  EXPECT_NE(CreateInferenceEngine(sound), nullptr);
   const struct {
     const char* fault;
     void (*damage)(NeuralNetworkConfig*);
@@ -217,6 +244,20 @@ TEST(InferenceEngineTest, RefusesNetworksThatCannotRun) {
          n->layers[1].connections.resize(1);
          n->layers[1].connections[0].id = 0;
          n->layers[1].connections[0].to = 0;
+       }},
+      {"a way back to an input layer that waits for nothing",
+       [](auto* n) {
+         auto* const dense = n->layers[0].template As<DnnLayerConfig>();
+         dense->input_connection_ids = {0, 5};
+         dense->weight_matrices.push_back(dense->weight_matrices[0]);
+         n->layers[1].connections.resize(1);
+         n->layers[1].connections[0].id = 5;
+         n->layers[1].connections[0].to = 0;
+       }},
+      {"a sparse layer without inputs", [](auto* n) { AddSparseLayer(n, 0, 1); }},
+      {"layers that are too large together",
+       [](auto* n) {
+         for (int i = 0; i < 5; ++i) AddSparseLayer(n, 1, 1 << 20);
        }},
       {"weights of another type",
        [](auto* n) { n->layers[1].template As<DnnLayerConfig>()->weight_type = 1; }},

@@ -135,7 +135,7 @@ void EmbeddingLayer::Compute(int32_t stage, const StepTask& task) {
 
 SparseOutputDnnLayer::SparseOutputDnnLayer(const SparseOutputDnnLayerConfig& config,
                                            const LayerSetup& setup)
-    : Layer({config.base_config.n_inputs, config.n_sparse_outputs},
+    : Layer({config.base_config.n_inputs, config.n_sparse_outputs, config.n_sparse_outputs},
             config.base_config.input_connection_ids, setup),
       config_(config),
       weights_(MakeInputWeights(config.base_config.input_connection_ids,

@@ -57,6 +57,7 @@ class Layer {
   struct Sizes {
     int32_t n_inputs;  // of each input connection
     int32_t n_outputs;
+    int64_t n_others = 0;  // more that it keeps for a step, where its weights don't bound them
   };
 
   Layer(const Sizes& sizes, const std::vector<int16_t>& input_ids, const LayerSetup& setup);

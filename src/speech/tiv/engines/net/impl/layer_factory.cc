@@ -81,6 +81,7 @@ Fault Check(const EmbeddingLayerConfig& c) {
 Fault Check(const SparseOutputDnnLayerConfig& c) {
   constexpr auto kLogSoftmax = static_cast<int32_t>(ActivationFunctionType::LOG_SOFTMAX);
   return FirstOf(Check(c.base_config), CheckSizes({c.n_sparse_outputs}),
+                 Refuse(c.base_config.n_inputs < 1, "a layer without inputs"),
                  Refuse(c.n_sparse_outputs < 1, "a layer without outputs"),
                  Refuse(c.base_config.activation == kLogSoftmax,
                         "SparseOutputDnnLayer cannot have softmax activation."));

@@ -19,6 +19,9 @@ namespace {
 // Bits of `layer_mode`.
 constexpr uint32_t kBackwards = 8;
 
+// What all layers of a network may keep for a step. A record of a few bytes can ask for a lot.
+constexpr int64_t kMaxNumbers = 1 << 22;
+
 LayerSetup MakeSetup(const LayerConfig& layer, const InferenceOptions& options) {
   LayerSetup setup;
   setup.id = static_cast<int16_t>(layer.id);
@@ -81,12 +84,18 @@ bool NeuralNetworkInference::Init(const NeuralNetworkConfig& config) {
 }
 
 bool NeuralNetworkInference::MakeLayers(const NeuralNetworkConfig& config) {
+  int64_t num_numbers = 0;
   for (const LayerConfig& record : config.layers) {
     const LayerSetup setup = MakeSetup(record, options_);
     std::string error;
     std::unique_ptr<Layer> layer = CreateLayer(record, setup, &error);
     if (layer == nullptr) {
       LOG(ERROR) << error;
+      return false;
+    }
+    num_numbers += layer->sizes().n_outputs + layer->sizes().n_others;
+    if (num_numbers > kMaxNumbers) {
+      LOG(ERROR) << "The layers are too large together.";
       return false;
     }
     const std::string name =
@@ -127,6 +136,7 @@ const char* NeuralNetworkInference::CheckConnections() const {
       if (std::find(ids.begin(), ids.end(), target.input) == ids.end()) {
         return "A connection leads to an input that the layer does not have.";
       }
+      if (receiver->second->setup().is_input) return "A connection leads back to an input layer.";
       if (receiver->second->sizes().n_inputs > layer->sizes().n_outputs) {
         return "A layer reads more than another one writes.";
       }
