@@ -3,9 +3,12 @@
 
 namespace keyboard::lm::triemap {
 
-// What went wrong in a user's language model, as the host counts it.
+// What went wrong with a user's language model, as the host counts it: models of the trie-map kind
+// and of the mutable kind have codes of their own.
 enum class StoreError : int {
   kNone = 0,
+  kTrieMapInvalid = 1,  // so that it is not written
+  kTrieMapCorrupted = 2,
   // The lexicon and the n-grams of the trie-map kind.
   kTrieMapTermTooLong = 4,
   kTrieMapReservedIdFreed = 5,
@@ -20,6 +23,9 @@ enum class StoreError : int {
   kTrieMapNgramSize = 14,
   kTrieMapNgramTermId = 15,
   kTrieMapNgramCount = 16,
+  kMutableInvalid = 17,
+  kMutableCorrupted = 18,
+  kTrieMapNotConverted = 19,  // to the mutable kind
   // The lexicon of the mutable kind.
   kLexiconRecord = 20,
   kLexiconTrie = 21,
@@ -39,6 +45,34 @@ enum class StoreError : int {
   kNgramChildren = 34,
   kNgramTrie = 35,
   kNgramChanges = 36,
+  kTrieMapConverted = 38,  // no error
+  // What became of a corrupted model.
+  kTrieMapReloaded = 39,
+  kTrieMapNotReloaded = 40,
+  kTrieMapCorruptedAgain = 41,
+  // Writing a file.
+  kTrieMapSync = 42,
+  kTrieMapRename = 43,
+  kTrieMapSyncDirectory = 44,
+  kTrieMapRemoveTemporary = 45,
+  // Reading a file: whatever is wrong with its parts, counted beside the codes above.
+  kTrieMapLexiconContent = 46,
+  kTrieMapLexicon = 47,
+  kTrieMapNgramsContent = 48,
+  kTrieMapNgrams = 49,
+  kTrieMapChecksum = 50,
+  kTrieMapFileSize = 51,
+  // The same for the mutable kind.
+  kMutableReloaded = 52,
+  kMutableNotReloaded = 53,
+  kMutableCorruptedAgain = 54,
+  kMutableSync = 55,
+  kMutableRename = 56,
+  kMutableSyncDirectory = 57,
+  kMutableRemoveTemporary = 58,
+  kMutableLexicon = 60,
+  kMutableNgramsContent = 61,
+  kMutableNgrams = 62,
 };
 
 // Counts the error in the metrics.

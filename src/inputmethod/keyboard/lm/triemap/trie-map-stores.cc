@@ -106,6 +106,7 @@ std::unique_ptr<MutableLexicon> ReadTrieMapLexicon(const MutableLexicon::Limits&
   const TrieMapFault fault = ReadTrieMap(map, kLexiconOptions, &top_level);
   if (fault != TrieMapFault::kNone) {
     RecordStoreError(LexiconError(fault));
+    RecordStoreError(StoreError::kTrieMapLexiconContent);
     return nullptr;
   }
   std::string text;
@@ -113,6 +114,7 @@ std::unique_ptr<MutableLexicon> ReadTrieMapLexicon(const MutableLexicon::Limits&
   if (!CollectTerms(top_level, limits.max_term_id, &text, &terms)) {
     LOG(ERROR) << "Cannot read TrieMapLexicon, invalid term.";
     RecordStoreError(StoreError::kTrieMapTermId);
+    RecordStoreError(StoreError::kTrieMapLexiconContent);
     return nullptr;
   }
   return MutableLexicon::Build(terms, limits);
@@ -146,6 +148,7 @@ std::unique_ptr<MutableLm> ReadTrieMapLm(std::string_view* bytes) {
   const TrieMapFault fault = ReadTrieMap(map, kLmOptions, &top_level);
   if (fault != TrieMapFault::kNone) {
     RecordStoreError(LmError(fault));
+    RecordStoreError(StoreError::kTrieMapNgramsContent);
     return nullptr;
   }
   std::vector<int32_t> path;
@@ -156,6 +159,7 @@ std::unique_ptr<MutableLm> ReadTrieMapLm(std::string_view* bytes) {
     if (id >= 0 && id <= MutableLexicon::kMaxTermId) continue;
     LOG(ERROR) << "Invalid termid " << id;
     RecordStoreError(StoreError::kTrieMapNgramTermId);
+    RecordStoreError(StoreError::kTrieMapNgramsContent);
     return nullptr;
   }
   return MutableLm::Build(ngrams, StoreKind::kTrieMap);

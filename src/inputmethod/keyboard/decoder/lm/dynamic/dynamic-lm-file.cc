@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <cerrno>
 #include <cstdint>
 #include <cstdio>
 #include <initializer_list>
@@ -48,12 +49,8 @@ constexpr size_t kChecksumsSize = 8;
 constexpr uint32_t kMutable = LanguageModelDescriptor::VERSION_MUTABLE_TRIEMAP;
 constexpr uint32_t kTrieMap = LanguageModelDescriptor::VERSION_TRIEMAP;
 
-void RecordCode(int code) {
-  MetricsManager::GetInstance()->RecordIntegerHistogram(metrics::DEBUG_DYNAMIC_LM_ERROR, code);
-}
-
-bool Fail(std::initializer_list<int> codes) {
-  for (const int code : codes) RecordCode(code);
+bool Fail(std::initializer_list<StoreError> errors) {
+  for (const StoreError error : errors) RecordStoreError(error);
   return false;
 }
 
@@ -127,10 +124,11 @@ bool DynamicLm::ReadMutableStores(Stores* stores) const {
   std::string_view rest = stores->bytes;
   rest.remove_prefix(std::min(rest.size(), kHeaderSize + kMutablePadding));
   stores->lexicon = Lexicon::Read(&rest);
-  if (stores->lexicon == nullptr) return Fail({60});
+  if (stores->lexicon == nullptr) return Fail({StoreError::kMutableLexicon});
   stores->lm = Lm::Read(&rest);
-  if (stores->lm == nullptr) return Fail({62});
-  return stores->lm->Init(stores->lexicon->MaxTermId()) || Fail({61, 62});
+  if (stores->lm == nullptr) return Fail({StoreError::kMutableNgrams});
+  return stores->lm->Init(stores->lexicon->MaxTermId()) ||
+         Fail({StoreError::kMutableNgramsContent, StoreError::kMutableNgrams});
 }
 
 bool DynamicLm::ReadTrieMapStores(Stores* stores) const {
@@ -138,15 +136,17 @@ bool DynamicLm::ReadTrieMapStores(Stores* stores) const {
   rest.remove_prefix(kHeaderSize);
   const std::string_view terms = rest;
   stores->lexicon = ReadTrieMapLexicon(TrieMapLexiconLimits(options_.max_terms), &rest);
-  if (stores->lexicon == nullptr) return Fail({47});
+  if (stores->lexicon == nullptr) return Fail({StoreError::kTrieMapLexicon});
   const std::string_view ngrams = rest;
   stores->lm = ReadTrieMapLm(&rest);
-  if (stores->lm == nullptr) return Fail({49});
-  if (!stores->lm->Init(stores->lexicon->MaxTermId())) return Fail({48, 49});
+  if (stores->lm == nullptr) return Fail({StoreError::kTrieMapNgrams});
+  if (!stores->lm->Init(stores->lexicon->MaxTermId())) {
+    return Fail({StoreError::kTrieMapNgramsContent, StoreError::kTrieMapNgrams});
+  }
   if (!rest.empty()) {
     if (rest.size() != kChecksumsSize) {
       LOG(ERROR) << "Invalid size.";
-      return Fail({51});
+      return Fail({StoreError::kTrieMapFileSize});
     }
     uint32_t checksum = 0;
     for (const std::string_view map : {terms.substr(0, terms.size() - ngrams.size()),
@@ -155,7 +155,7 @@ bool DynamicLm::ReadTrieMapStores(Stores* stores) const {
       if (checksum != TrieMapChecksum(map, ChecksumForm::kScrambled) &&
           checksum != TrieMapChecksum(map, ChecksumForm::kPlain)) {
         LOG(ERROR) << "Invalid checksum.";
-        return Fail({50});
+        return Fail({StoreError::kTrieMapChecksum});
       }
     }
   }
@@ -198,7 +198,7 @@ std::unique_ptr<DynamicLm> DynamicLm::Open(const LanguageModelDescriptor& descri
 
 std::unique_ptr<DynamicLm::Stores> DynamicLm::Compacted() const {
   if (IsCorrupted() || !lm().Validate(lexicon().MaxTermId())) {
-    RecordError(17, 1);
+    RecordError(StoreError::kMutableInvalid, StoreError::kTrieMapInvalid);
     return nullptr;
   }
   auto stores = std::make_unique<Stores>();
@@ -229,15 +229,15 @@ bool DynamicLm::Write(const Stores& stores, metrics::MetricId time_metric) {
       return true;
     case FileStep::kSync:
       LOG(ERROR) << "Failed to fsync " << temporary;
-      RecordError(55, 42);
+      RecordError(StoreError::kMutableSync, StoreError::kTrieMapSync);
       return false;
     case FileStep::kRename:
       LOG(ERROR) << "Cannot rename " << temporary << " to " << path;
-      RecordError(56, 43);
+      RecordError(StoreError::kMutableRename, StoreError::kTrieMapRename);
       return false;
     case FileStep::kSyncDirectory:
       LOG(ERROR) << "Failed to fsync parent directory of " << path;
-      RecordError(57, 44);
+      RecordError(StoreError::kMutableSyncDirectory, StoreError::kTrieMapSyncDirectory);
       return false;
     case FileStep::kOpen:
       LOG(ERROR) << "Cannot open fd for " << temporary;
@@ -250,6 +250,11 @@ bool DynamicLm::Write(const Stores& stores, metrics::MetricId time_metric) {
   }
   LOG(ERROR) << "Cannot write DynamicLm to " << temporary;
   manager->IncrementCounter(metrics::DYNAMIC_LM_WRITE_FILE_FAIL_COUNT);
+  // Whatever is there, such as a folder of that name, would be in the way next time, too.
+  if (std::remove(temporary.c_str()) != 0 && errno != ENOENT) {
+    LOG(ERROR) << "Cannot remove temp file " << temporary;
+    RecordError(StoreError::kMutableRemoveTemporary, StoreError::kTrieMapRemoveTemporary);
+  }
   return false;
 }
 
@@ -272,10 +277,10 @@ bool DynamicLm::Save() {
       stores->version_code = kMutable;
       stores->lm = std::move(converted);
       if (!Write(*stores, metrics::DYNAMIC_LM_WRITE_FILE_TIME)) return false;
-      RecordCode(38);
+      RecordStoreError(StoreError::kTrieMapConverted);
       return true;
     }
-    RecordCode(19);
+    RecordStoreError(StoreError::kTrieMapNotConverted);
   }
   if (!Write(*stores, metrics::DYNAMIC_LM_COPY_FILE_TIME)) return false;
   modified_ = false;

@@ -88,18 +88,17 @@ void DynamicLm::Reset() {
 
 bool DynamicLm::IsCorrupted() const { return lm().IsCorrupted(); }
 
-void DynamicLm::RecordError(int mutable_code, int trie_map_code) const {
+void DynamicLm::RecordError(StoreError of_mutable, StoreError of_trie_map) const {
   const bool is_mutable = stores_->version_code == LanguageModelDescriptor::VERSION_MUTABLE_TRIEMAP;
-  MetricsManager::GetInstance()->RecordIntegerHistogram(metrics::DEBUG_DYNAMIC_LM_ERROR,
-                                                        is_mutable ? mutable_code : trie_map_code);
+  RecordStoreError(is_mutable ? of_mutable : of_trie_map);
 }
 
 void DynamicLm::MendIfCorrupted() {
   if (!IsCorrupted()) return;
-  RecordError(18, 2);
+  RecordError(StoreError::kMutableCorrupted, StoreError::kTrieMapCorrupted);
   modified_ = true;
   if (reload_tried_) {
-    RecordError(54, 41);
+    RecordError(StoreError::kMutableCorruptedAgain, StoreError::kTrieMapCorruptedAgain);
     Reset();
     return;
   }
@@ -107,9 +106,9 @@ void DynamicLm::MendIfCorrupted() {
   if (result == LoadResult::kUnreadable) return;  // next time, maybe: nothing is written until then
   reload_tried_ = true;
   if (result == LoadResult::kLoaded) {
-    RecordError(52, 39);
+    RecordError(StoreError::kMutableReloaded, StoreError::kTrieMapReloaded);
   } else {
-    RecordError(53, 40);
+    RecordError(StoreError::kMutableNotReloaded, StoreError::kTrieMapNotReloaded);
     Reset();
   }
 }

@@ -14,6 +14,7 @@
 #include "inputmethod/keyboard/decoder/proto/language-model-descriptor.pb.h"
 #include "inputmethod/keyboard/lm/triemap/mutable-lexicon.h"
 #include "inputmethod/keyboard/lm/triemap/mutable-lm.h"
+#include "inputmethod/keyboard/lm/triemap/store-errors.h"
 
 namespace keyboard::decoder::metrics {
 enum MetricId : int;
@@ -147,6 +148,7 @@ class DynamicLm {
 
  private:
   friend class DynamicLmScorer;
+  using StoreError = keyboard::lm::triemap::StoreError;
   using Lexicon = keyboard::lm::triemap::MutableLexicon;
   using Lm = keyboard::lm::triemap::MutableLm;
 
@@ -166,8 +168,8 @@ class DynamicLm {
 
   void MendIfCorrupted();
   bool IsCorrupted() const;
-  // Counts an error under the code of the kind of stores.
-  void RecordError(int mutable_code, int trie_map_code) const;
+  // Counts an error under the code for the kind of stores.
+  void RecordError(StoreError of_mutable, StoreError of_trie_map) const;
 
   // Ids of the last words up to an unknown one, at most `max_words`, in reading order.
   template <typename Words>

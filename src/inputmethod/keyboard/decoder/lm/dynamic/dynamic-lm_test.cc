@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <filesystem>
 #include <limits>
 #include <map>
 #include <random>
@@ -16,6 +17,8 @@
 #include "absl/strings/str_join.h"
 #include "absl/strings/str_split.h"
 #include "inputmethod/keyboard/decoder/lm/dynamic/dynamic-lm-scorer.h"
+#include "inputmethod/keyboard/decoder/metrics/metrics-manager.h"
+#include "inputmethod/keyboard/decoder/proto/metrics.pb.h"
 #include "inputmethod/keyboard/lm/triemap/trie-map-stores.h"
 #include "testing/files.h"
 
@@ -453,6 +456,35 @@ TEST_P(DynamicLmFileTest, DamagedFilesAreRefusedOrStillRight) {
     check(damaged, place);
   }
   check(file + "x", file.size());
+}
+
+TEST_P(DynamicLmFileTest, CountsWhatWentWrong) {
+  metrics::MetricsManager* const manager = metrics::MetricsManager::GetInstance();
+  manager->Enable();
+  manager->GetAllPendingMetrics();
+  const auto errors = [manager] {
+    std::vector<int> codes;
+    const auto info = manager->GetMetricsByClientId(metrics::MetricsManager::kNoClient);
+    for (const auto& event : info.integer_histograms()) {
+      if (event.name() == "Debug.dynamicLmError") codes.push_back(event.value());
+    }
+    return codes;
+  };
+  const bool is_mutable = GetParam() == kMutable;
+  DynamicLm model = Open();
+  std::filesystem::create_directories(path_ + ".tmp/full");
+  EXPECT_FALSE(model.Flush());
+  EXPECT_EQ(errors(), std::vector<int>{is_mutable ? 58 : 45});
+  std::filesystem::remove(path_ + ".tmp/full");
+  EXPECT_FALSE(model.Flush());
+  EXPECT_TRUE(model.Flush());
+  EXPECT_EQ(errors(), std::vector<int>());
+
+  std::string damaged = OldFile();
+  damaged[0x90] ^= 0x40;
+  fixtures::WriteFile(path_, damaged);
+  EXPECT_EQ(model.Load(), DynamicLm::LoadResult::kRefused);
+  EXPECT_EQ(errors(), is_mutable ? (std::vector{20, 60}) : (std::vector{46, 47}));
 }
 
 TEST(DynamicLmTest, WordsThatOlderVersionsRemovedLeaveNothing) {
