@@ -13,6 +13,7 @@
 
 #include "absl/strings/match.h"
 #include "inputmethod/keyboard/decoder/inputcontext/ic-utils.h"
+#include "inputmethod/keyboard/decoder/runtime5/adaptation/adaptation-learner.h"
 #include "inputmethod/keyboard/decoder/runtime5/decoder-assembly.h"
 #include "inputmethod/keyboard/decoder/runtime5/decoders.h"
 #include "inputmethod/keyboard/decoder/runtime5/learning/user-history-learner.h"
@@ -61,6 +62,26 @@ class Learner : public UserHistoryLearnerInterface {
   void SetNgramOrder(int) override {}
 };
 
+// The same for what adapts the decoders.
+class Adaptation : public adaptation::AdaptationLearnerInterface {
+ public:
+  std::vector<std::string> texts;
+
+  void Learn(const InputContext& before, InputContext* after) override {
+    texts.push_back(Text(before));
+    texts.push_back(Text(*after));
+  }
+
+  void UpdateSettings(const AdaptationSettings&) override {}
+  bool Load(std::string_view, int, const DecoderAdaptationParams&,
+            std::unique_ptr<adaptation::AdaptationCallbackInterface>) override {
+    return true;
+  }
+  bool FlushToDisk() override { return true; }
+  int GetLearningState() override { return 0; }
+  AdaptationDebugState GetDebugState() override { return {}; }
+};
+
 class TrainingCache : public HalvorenClientInterface {
  public:
   TrainingCache(std::vector<std::string>* edits, const bool* failed)
@@ -86,6 +107,9 @@ class AndroidDecoderWrapperTest : public testing::Test {
     auto learner = std::make_unique<Learner>();
     learner_ = learner.get();
     parts.user_history_learner = std::move(learner);
+    auto adaptation = std::make_unique<Adaptation>();
+    adaptation_ = adaptation.get();
+    parts.adaptation_learner = std::move(adaptation);
     auto log = std::make_unique<fixtures::UsageLog>();
     log_ = log.get();
     parts.usage_logger = std::move(log);
@@ -97,6 +121,7 @@ class AndroidDecoderWrapperTest : public testing::Test {
 
   Decoders decoders_;
   Learner* learner_;
+  Adaptation* adaptation_;
   fixtures::UsageLog* log_;
   std::unique_ptr<KeyboardClient> client_;
 };
@@ -127,11 +152,14 @@ TEST_F(AndroidDecoderWrapperTest, NeverLearnsPrivateText) {
   parse.set_use_stored_context(true);
   decoders_.ParseInputContext(parse);
   EXPECT_THAT(learner_->texts, IsEmpty());
+  EXPECT_THAT(adaptation_->texts, IsEmpty());
 
   client_->OpenField();
   client_->Type("open ");
-  EXPECT_THAT(learner_->texts, Contains("open "));
-  EXPECT_THAT(learner_->texts, Not(Contains(HasSubstr("secret"))));
+  for (const auto& texts : {learner_->texts, adaptation_->texts}) {
+    EXPECT_THAT(texts, Contains("open "));
+    EXPECT_THAT(texts, Not(Contains(HasSubstr("secret"))));
+  }
 }
 
 TEST_F(AndroidDecoderWrapperTest, TellsTheTrainingCacheUntilItFails) {

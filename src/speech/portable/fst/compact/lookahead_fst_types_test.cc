@@ -325,8 +325,7 @@ TEST(CompressedStoreTest, ArcsOfDamagedFilesLeadToNothing) {
   using Compactor = LowOrder4424CompressedFst::Compactor;
   const auto arcs = std::make_shared<fst::LowOrder4424Compactor>();
   for (const float plain_fraction : {0.0f, 0.5f}) {
-    const auto store =
-        std::make_shared<Compactor::CompactStore>(source, *arcs, 2, plain_fraction);
+    const auto store = std::make_shared<Compactor::CompactStore>(source, *arcs, 2, plain_fraction);
     std::ostringstream out;
     LowOrder4424CompressedFst(std::make_shared<Compactor>(arcs, store))
         .Write(out, fst::FstWriteOptions());

@@ -105,6 +105,22 @@ TEST_F(KeyCorrectionManagerTest, SwitchedOffForgetsPredictions) {
   EXPECT_EQ(log_.histograms["KeyCorrection.exceptions"].back(), 1);
 }
 
+// All scores grow alike, so that only a factor below 0 shows: it turns their order round.
+TEST_F(KeyCorrectionManagerTest, WeighsScoresByTheTimeSinceTheLastTap) {
+  params_.set_speed_limit(100);
+  const struct {
+    float instant_factor;
+    int delay, key;
+  } kCases[] = {{-1, 49, 0}, {-1, 51, 'w'}, {-3, 74, 0}, {-3, 76, 'w'}, {3, 200, 'w'}};
+  int time = 0;
+  for (const auto& c : kCases) {
+    params_.set_instant_tap_time_factor(c.instant_factor);
+    manager_.SetKeyCorrectionParams(params_);
+    Tap(25, 5, time += 1000);
+    EXPECT_EQ(Tap(9.5, 5, time += c.delay), c.key) << c.instant_factor << " " << c.delay;
+  }
+}
+
 TEST_F(KeyCorrectionManagerTest, DropsAQuickTapOnTheGlobeKey) {
   Tap(5, 15, 100);
   EXPECT_TRUE(response_.fast_tap_from_outside());

@@ -219,6 +219,10 @@ TEST_F(UserHistoryLearnerTest, CountsAWordInTheLanguageItIsIn) {
 }
 
 TEST_F(UserHistoryLearnerTest, UnlearnsNewWordsFaster) {
+  Learn("zorblax");
+  Change("");
+  Apply();
+  EXPECT_EQ(blacklist_.GetGreylistWeight("zorblax"), 0) << "nobody asked for a greylist";
   KeyboardRuntimeParams params;
   params.mutable_experiment_values()->set_greylist(true);
   decoding_context_.SetRuntimeParams(params);

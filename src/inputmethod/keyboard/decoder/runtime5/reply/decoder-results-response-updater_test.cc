@@ -253,9 +253,11 @@ TEST_F(ResponseUpdaterTest, RepeatedGestureGivesAnotherWord) {
 
 TEST_F(ResponseUpdaterTest, PassesOverWordsThatAreAlwaysUndone) {
   params_.set_user_history_learning(true);
-  params_.mutable_experiment_values()->set_greylist(true);
   params_.mutable_experiment_values()->set_greylist_threshold(0.5);
   vocabulary_.greylist = {"hello"};
+  EXPECT_THAT(Update({Result("hello"), Result("hollow")}),
+              ElementsAre("gello", "*hello", "hollow"));
+  params_.mutable_experiment_values()->set_greylist(true);
   EXPECT_THAT(Update({Result("hello"), Result("hollow")}),
               ElementsAre("gello", "*hollow", "hello"));
 }

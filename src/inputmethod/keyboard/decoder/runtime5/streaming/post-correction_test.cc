@@ -42,7 +42,36 @@ struct Typed {
   void CorrectTo(const char* text) { phrase = Phrase({"on", " ", text, " ", "mat"}, -1); }
 };
 
-TEST(PostCorrectionTest, CorrectsEarlierWordsUnlessSomethingSpeaksAgainstIt) {
+// English, with German on trial beside it.
+class PostCorrectionTest : public ::testing::Test {
+ protected:
+  PostCorrectionTest() : languages_(MakeLanguageUtils(&decoding_context_, LanguageParams("en"))) {
+    KeyboardLanguageParams on_trial = LanguageParams("de");
+    on_trial.mutable_provisional_decoding_rules()->set_mode(ProvisionalDecodingRules::LEVEL_1);
+    languages_.AddDelegate(MakeLanguageUtils(&decoding_context_, on_trial));
+    languages_.AddLanguage("en");
+    languages_.AddLanguage("de");
+    for (const std::string_view known : {"the", "der"}) {
+      auto decoder = std::make_unique<fixtures::ScriptedLanguage>();
+      decoder->words = {{std::string(known), 1}, {"t\u00e9h", 1}};
+      decoder->params.set_reset_streaming_score_margin(2);
+      decoder->params.set_language_switch_cost(2);
+      decoder->params.set_reset_streaming_completion_offset(-2);
+      decoders_.Add(std::move(decoder));
+    }
+  }
+
+  PostCorrection Make(const DecoderExperimentParams& switches) const {
+    return PostCorrection({decoders_, languages_, switches, no_keys_, /*active_locale_id=*/1, 0});
+  }
+
+  DecodingContext decoding_context_;
+  LanguageUtilsDelegator languages_;
+  LanguageDecoders decoders_;
+  const std::set<int32_t> no_keys_;
+};
+
+TEST_F(PostCorrectionTest, CorrectsEarlierWordsUnlessSomethingSpeaksAgainstIt) {
   const struct {
     std::string_view name;
     std::function<void(Typed&)> change;
@@ -154,28 +183,58 @@ TEST(PostCorrectionTest, CorrectsEarlierWordsUnlessSomethingSpeaksAgainstIt) {
        true},
   };
 
-  DecodingContext decoding_context;
-  LanguageUtilsDelegator languages(MakeLanguageUtils(&decoding_context, LanguageParams("en")));
-  KeyboardLanguageParams on_trial = LanguageParams("de");
-  on_trial.mutable_provisional_decoding_rules()->set_mode(ProvisionalDecodingRules::LEVEL_1);
-  languages.AddDelegate(MakeLanguageUtils(&decoding_context, on_trial));
-  languages.AddLanguage("en");
-  languages.AddLanguage("de");
-
-  LanguageDecoders decoders;
-  for (const std::string_view known : {"the", "der"}) {
-    auto decoder = std::make_unique<fixtures::ScriptedLanguage>();
-    decoder->words = {{std::string(known), 1}, {"t\u00e9h", 1}};
-    decoders.Add(std::move(decoder));
-  }
-  const std::set<int32_t> no_keys;
   for (const auto& c : kCases) {
     Typed typed;
     c.change(typed);
-    const PostCorrection post_correction({decoders, languages, typed.switches, no_keys, 1, 0});
-    EXPECT_EQ(post_correction.MaybePostCorrect(typed.context, {typed.phrase, typed.word}),
+    EXPECT_EQ(Make(typed.switches).MaybePostCorrect(typed.context, {typed.phrase, typed.word}),
               c.corrects)
         << c.name;
+  }
+}
+
+TEST_F(PostCorrectionTest, ClearWordsAreNotLookedBackOn) {
+  const auto word = [](const char* text, float score) { return Phrase({text}, score); };
+  const auto unfinished = [](const char* text, float score) {
+    DecodedCandidate candidate = Phrase({text}, score);
+    candidate.set_ends_with_word_piece(true);
+    return candidate;
+  };
+  const auto german = [](const char* text, float score) {
+    DecodedCandidate candidate = Phrase({text}, score);
+    candidate.set_locale_id(2);
+    return candidate;
+  };
+  const DecodedCandidate phrase = Phrase({"on", " ", "the"}, -2);
+  const struct {
+    std::string_view name;
+    std::vector<DecodedCandidate> candidates;  // a margin of 2 is clear
+    bool counts_completions, is_clear;
+  } kCases[] = {
+      {"nothing", {}, false, true},
+      {"alone", {word("the", -1)}, false, true},
+      {"close", {word("the", -1), word("tea", -2.9)}, false, false},
+      {"clear", {word("the", -1), word("tea", -3.1)}, false, true},
+      {"clear of the next one", {word("the", -1), word("tea", -4), word("he", -2)}, false, true},
+      {"close to itself", {word("the", -1), word("the", -2), word("tea", -4)}, false, true},
+      {"close to a phrase", {word("the", -1), phrase, word("tea", -4)}, false, true},
+      {"a phrase", {phrase, word("tea", -9)}, false, false},
+
+      {"unfinished", {unfinished("the", -1), word("tea", -9)}, false, false},
+      {"close to a completion", {word("the", -1), unfinished("then", -2), word("tea", -4)}, false,
+       true},
+      {"a completion counts", {word("the", -1), unfinished("then", -0.5), word("tea", -9)}, true,
+       false},
+      {"and costs", {word("the", -1), unfinished("then", -2), word("tea", -1)}, true, true},
+      {"it may say the same", {word("the", -1), unfinished("the", -0.5), word("tea", -9)}, true,
+       false},
+
+      {"what switching cost is no gain", {word("the", -1), german("der", -4.9)}, false, false},
+      {"back to the language in use", {german("der", -1), word("the", -4)}, false, true},
+  };
+  for (const auto& c : kCases) {
+    DecoderExperimentParams switches;
+    switches.set_override_skip_silence_cost(c.counts_completions);
+    EXPECT_EQ(Make(switches).ResetStreamingOnNextSpan(c.candidates), c.is_clear) << c.name;
   }
 }
 

@@ -173,10 +173,38 @@ TEST_F(StreamingDecoderTest, BadWordsDontLead) {
   InputContext context = Typed("[cut^]");
   EXPECT_THAT(Texts(Decode(&context)),
               ElementsAre("cut", "zut", "but"));  // "cut" is what was typed
+  std::vector<DecodedCandidate> candidates;
+  EXPECT_FALSE(decoder_->Decode(&context, &candidates, nullptr)) << "nor does what follows correct";
   decoder_->SetDropBadTopCandidate(true);
   EXPECT_THAT(Texts(Decode(&context)), ElementsAre("cut", "but"));
   EXPECT_TRUE(decoder_->IsBadCandidate("alors", "oh so zut", true));
   EXPECT_FALSE(decoder_->IsBadCandidate("alors", "so", true));
+  last_->result.hypotheses = {Hypothesis({{"but", 5}}, -3)};
+  EXPECT_TRUE(decoder_->Decode(&context, &candidates, nullptr));
+}
+
+TEST_F(StreamingDecoderTest, SwitchesLanguagesOnlyForAGain) {
+  fixtures::ScriptedLanguage* const english = Load("en");
+  fixtures::ScriptedLanguage* const german = Load("de");
+  english->words = {{"the", 1}, {"was", 3}};
+  german->words = {{"der", 1}, {"was", 2}};
+  for (auto* language : {english, german}) language->params.set_language_switch_cost(2);
+  // Next words come from the language that the text before them is in.
+  const auto language_after = [&](std::string_view text) {
+    english->context.clear();
+    german->context.clear();
+    std::vector<DecodedCandidate> candidates;
+    decoder_->DecodeLiteral("", text, false, 0, &candidates);
+    EXPECT_NE(english->context.empty(), german->context.empty());
+    return german->context.empty() ? "en" : "de";
+  };
+  EXPECT_EQ(language_after("the"), "en");
+  EXPECT_EQ(language_after("was"), "en");
+  EXPECT_EQ(language_after("der"), "de");
+  EXPECT_EQ(language_after("was"), "de");
+  EXPECT_EQ(language_after("the"), "en");
+  german->params.set_language_switch_cost(0.5);
+  EXPECT_EQ(language_after("was"), "de");
 }
 
 TEST_F(StreamingDecoderTest, WhatAnotherLanguageKnowsIsNotBad) {
@@ -364,6 +392,61 @@ TEST_F(StreamingDecoderTest, WritesCandidatesIntoSpans) {
     AddCandidate(c.groups, context.mutable_spans(last));
     decoder_->ApplySpanResults(&context, last, 0, c.source, c.all_spans);
     EXPECT_EQ(LineOf(context), c.after);
+  }
+}
+
+// How a candidate was chosen decides what becomes of the words that it covers, and whether they can
+// still be corrected together with the next one.
+TEST_F(StreamingDecoderTest, WhoChoosesDecidesWhatIsWritten) {
+  const struct {
+    TextSpan::Source source;
+    std::string_view words;   // each with what it was before, and with a star once it is committed
+    int revertible;           // the first word that a backspace takes back
+    std::string_view before;  // the text that the next decode goes on from
+  } kCases[] = {
+      {TextSpan::AUTO_CORRECTION, "wir* the* night<nigth*", 4, "wir  the  "},
+      {TextSpan::SUGGESTION, "wir* the<the* night<nigth*", -1, "wir  the  night  "},
+      {TextSpan::GESTURE, "wir* the night<nigth", 4, "wir  the  "},
+  };
+  fixtures::ScriptedLanguage* const english = Load("en");
+  english->words = {{"the", 1}, {"night", 1}};
+  english->params.set_reset_streaming_score_margin(100);  // no word is ever clear
+  Load("de")->words = {{"wir", 1}};
+  for (const auto& c : kCases) {
+    SCOPED_TRACE(c.source);
+    InputContext context;
+    const auto type = [&](std::string_view line, const std::vector<Word>& words) {
+      std::vector<Word> others = words;
+      others.back().text += "s";
+      english->result.hypotheses = {Hypothesis(words, -1), Hypothesis(others, -2)};
+      context = Typed(line);
+      Decode(&context);
+    };
+    type("wir| |[the^]", {{"the", 5}});
+    type("wir| |the| |[nigth^]", {{"the", 7}, {"night", 17}});
+    context.mutable_spans(4)->clear_candidates();
+    AddCandidate({{"the"}, {" "}, {"night"}}, context.mutable_spans(4));
+    decoder_->ApplySpanResults(&context, 4, 0, c.source, true);
+
+    std::string words;
+    for (const TextSpan& span : context.spans()) {
+      words += span.text();
+      if (span.has_original_span()) words += "<" + span.original_span().text();
+      if (span.segment_id() != 0) words += "*";
+    }
+    EXPECT_EQ(words, c.words);
+    EXPECT_EQ(context.revertible_span_index(), c.revertible);
+    EXPECT_EQ(context.spans(0).locale_id(), 2);
+    EXPECT_EQ(context.spans(4).locale_id(), 1);
+
+    const InputContext next_word = Typed(" |x");
+    for (const TextSpan& span : next_word.spans()) *context.add_spans() = span;
+    context.set_start_of_composing_span_index(6);
+    context.set_end_of_composing_span_index(7);
+    context.set_start_of_selection_span_index(6);
+    context.set_end_of_selection_span_index(6);
+    Decode(&context);
+    EXPECT_EQ(english->context, c.before);
   }
 }
 
