@@ -50,7 +50,7 @@ FileReading ReadWholeFile(const std::string& path, std::string* bytes) {
   bytes->clear();
   const int fd = open(path.c_str(), O_RDONLY | O_CLOEXEC);
   if (fd < 0) {
-    return errno == ENOENT || errno == ENOTDIR ? FileReading::kMissing : FileReading::kFailed;
+    return errno == ENOENT || errno == ENOTDIR ? FileReading::kMissing : FileReading::kNotOpened;
   }
   struct stat status;
   // The byte more is where reading finds the end.
@@ -94,7 +94,9 @@ bool FileReplacement::Write(std::string_view bytes) {
   while (!bytes.empty()) {
     const ssize_t written = write(fd_, bytes.data(), bytes.size());
     if (written < 0 && errno != EINTR) return Fail(FileStep::kWrite);
-    if (written > 0) bytes.remove_prefix(written);
+    if (written <= 0) continue;
+    bytes.remove_prefix(written);
+    bytes_written_ += written;
   }
   return true;
 }

@@ -15,7 +15,12 @@ bool IsDirectory(std::string_view path);
 
 // Who keeps a user's data starts anew where there is no file, but neither starts anew nor writes
 // over a file that is there and cannot be read just now.
-enum class FileReading { kDone, kMissing, kFailed };
+enum class FileReading {
+  kDone,
+  kMissing,
+  kNotOpened,  // though it is there
+  kFailed,
+};
 
 // `bytes` holds the whole file, or nothing unless the answer is kDone.
 FileReading ReadWholeFile(const std::string& path, std::string* bytes);
@@ -51,6 +56,7 @@ class FileReplacement {
   FileStep Finish();
 
   FileStep failure() const { return failure_; }
+  size_t bytes_written() const { return bytes_written_; }
   const std::string& temporary_path() const { return temporary_; }
 
  private:
@@ -60,6 +66,7 @@ class FileReplacement {
   const std::string temporary_;
   int fd_;
   bool temporary_exists_;
+  size_t bytes_written_ = 0;
   FileStep failure_ = FileStep::kNone;
 };
 

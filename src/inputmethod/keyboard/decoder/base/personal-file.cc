@@ -26,8 +26,10 @@ uint32_t PersonalFileChecksum(std::string_view bytes) {
 
 FileReading ReadPersonalFile(const std::string& path, std::string* bytes) {
   const FileReading reading = ReadWholeFile(path, bytes);
-  if (reading == FileReading::kFailed) {
-    LOG(ERROR) << "Failed to read data from '" << path << "' (" << errno << ")";
+  if (reading == FileReading::kNotOpened) {
+    LOG(ERROR) << "Cannot open fd for " << path << " (" << errno << ")";
+  } else if (reading == FileReading::kFailed) {
+    LOG(ERROR) << "Failed to read data from '" << path << "'";
   }
   return reading;
 }
@@ -45,7 +47,8 @@ bool WritePersonalFile(const std::string& path, std::string_view bytes) {
     case FileStep::kWrite:
     case FileStep::kSync:
     case FileStep::kClose:
-      LOG(ERROR) << "Cannot write data to " << temporary << " (" << errno << ")";
+      LOG(ERROR) << "Cannot write data to " << temporary << " (written: " << file.bytes_written()
+                 << "/" << bytes.size() << ")";
       return false;
     case FileStep::kRename:
       LOG(ERROR) << "Cannot rename " << temporary << " to " << path;

@@ -8,6 +8,7 @@
 #include <string>
 #include <string_view>
 #include <utility>
+#include <vector>
 
 #include "base/files.h"
 #include "base/logging.h"
@@ -54,23 +55,46 @@ bool Fail(std::initializer_list<StoreError> errors) {
   return false;
 }
 
-// Nothing for a model that is too large for its kind of file.
-std::optional<std::string> Serialize(uint32_t version_code, const MutableLexicon& lexicon,
-                                     const MutableLm& lm) {
-  std::string bytes;
-  AppendBigEndian(kMagicNumber, &bytes);
-  AppendBigEndian(version_code, &bytes);
+struct FilePart {
+  const char* step;                  // for the log: what is done with it
+  std::optional<std::string> bytes;  // nothing when it is too large for its kind of file
+};
+
+std::vector<FilePart> Serialize(uint32_t version_code, const MutableLexicon& lexicon,
+                                const MutableLm& lm) {
+  std::string header;
+  AppendBigEndian(kMagicNumber, &header);
+  AppendBigEndian(version_code, &header);
   if (version_code == kMutable) {
-    bytes.append(kMutablePadding, '\0');
-    return bytes + lexicon.Serialize() + lm.Serialize();
+    return {{"write header", header},
+            {"write padding", std::string(kMutablePadding, '\0')},
+            {"save lexicon", lexicon.Serialize()},
+            {"save LM", lm.Serialize()}};
   }
   const std::optional<std::string> terms = WriteTrieMapLexicon(lexicon);
   const std::optional<std::string> ngrams = WriteTrieMapLm(lm);
-  if (!terms.has_value() || !ngrams.has_value()) return std::nullopt;
-  bytes += *terms + *ngrams;
-  AppendBigEndian(TrieMapChecksum(*terms, ChecksumForm::kScrambled), &bytes);
-  AppendBigEndian(TrieMapChecksum(*ngrams, ChecksumForm::kScrambled), &bytes);
-  return bytes;
+  std::string checksums;
+  for (const auto& map : {terms, ngrams}) {
+    if (map.has_value())
+      AppendBigEndian(TrieMapChecksum(*map, ChecksumForm::kScrambled), &checksums);
+  }
+  return {{"write header", header},
+          {"save lexicon", terms},
+          {"save LM", ngrams},
+          {"write checksum", checksums}};
+}
+
+bool WriteParts(const std::vector<FilePart>& parts, FileReplacement* file) {
+  if (file->failure() == FileStep::kOpen) {
+    LOG(ERROR) << "Cannot open fd for " << file->temporary_path();
+    return false;
+  }
+  for (const FilePart& part : parts) {
+    if (part.bytes.has_value() && file->Write(*part.bytes)) continue;
+    LOG(ERROR) << "Cannot " << part.step << " to " << file->temporary_path();
+    return false;
+  }
+  return true;
 }
 
 }  // namespace
@@ -215,14 +239,11 @@ bool DynamicLm::Write(const Stores& stores, metrics::MetricId time_metric) {
   const std::string& path = descriptor_.file_path();
   FileReplacement file(path);
   const std::string& temporary = file.temporary_path();
-  const std::optional<std::string> bytes =
-      Serialize(stores.version_code, *stores.lexicon, *stores.lm);
-  if (!bytes.has_value()) {
-    LOG(ERROR) << "Cannot write DynamicLm to " << temporary << ", too large.";
-    return false;
+  FileStep failure = FileStep::kWrite;
+  if (WriteParts(Serialize(stores.version_code, *stores.lexicon, *stores.lm), &file)) {
+    failure = file.Finish();
   }
-  file.Write(*bytes);
-  switch (file.Finish()) {
+  switch (failure) {
     case FileStep::kNone:
       manager->RecordLongHistogram(time_metric, timer.ElapsedMilliseconds());
       manager->IncrementCounter(metrics::DYNAMIC_LM_WRITE_FILE_COUNT);
@@ -239,12 +260,10 @@ bool DynamicLm::Write(const Stores& stores, metrics::MetricId time_metric) {
       LOG(ERROR) << "Failed to fsync parent directory of " << path;
       RecordError(StoreError::kMutableSyncDirectory, StoreError::kTrieMapSyncDirectory);
       return false;
-    case FileStep::kOpen:
-      LOG(ERROR) << "Cannot open fd for " << temporary;
-      break;
     case FileStep::kClose:
       LOG(ERROR) << "Failed to close file " << temporary;
       break;
+    case FileStep::kOpen:
     case FileStep::kWrite:
       break;
   }

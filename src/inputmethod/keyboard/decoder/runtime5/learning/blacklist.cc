@@ -74,7 +74,7 @@ bool Blacklist::Load() {
 bool Blacklist::ReadFile() {
   std::string bytes;
   const FileReading reading = ReadPersonalFile(path_, &bytes);
-  is_file_unread_ = reading == FileReading::kFailed;
+  is_file_unread_ = reading != FileReading::kDone && reading != FileReading::kMissing;
   if (reading == FileReading::kMissing) {
     LOG(INFO) << "No blacklist file for a language. "
               << "(This is OK if the language is loaded for the first time.) ";
