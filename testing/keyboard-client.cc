@@ -1,5 +1,7 @@
 #include "testing/keyboard-client.h"
 
+#include <unicode/uchar.h>
+
 #include <algorithm>
 
 #include "absl/strings/ascii.h"
@@ -70,7 +72,18 @@ bool KeyboardClient::LoadUserHistory(const std::string& language, const std::str
   return decoders_->LoadDynamicLanguageModel(model);
 }
 
-void KeyboardClient::SetParams(const Params& params) { decoders_->SetRuntimeParams(params); }
+void KeyboardClient::SetParams(const Params& params) {
+  params_ = params;
+  decoders_->SetRuntimeParams(params);
+}
+
+void KeyboardClient::LeaveSpacesToKeyboard(bool leave) {
+  if (leave == leaves_spaces_) return;
+  leaves_spaces_ = leave;
+  Params params = params_;
+  params.set_autospace_after_punctuation(leave || params_.autospace_after_punctuation());
+  decoders_->SetRuntimeParams(params);
+}
 
 void KeyboardClient::OpenField(std::string_view text) {
   field_ = TextField();
@@ -127,6 +140,7 @@ void KeyboardClient::Type(std::string_view text) {
 }
 
 void KeyboardClient::Press(const TouchPoint& touch) {
+  if (u_isalpha(touch.tapped_code())) LeaveSpacesToKeyboard(false);
   KeyPressRequest request;
   *request.mutable_request_metadata() = NextRequest();
   *request.mutable_touch_data()->add_touch_points() = touch;
@@ -145,6 +159,7 @@ void KeyboardClient::Backspace(int held) {
 }
 
 void KeyboardClient::Gesture(std::string_view keys) {
+  LeaveSpacesToKeyboard(true);
   KeyboardDecoderRequest request;
   *request.mutable_request_metadata() = NextRequest();
   request.set_num_candidates(kNumSuggestions);
@@ -156,6 +171,7 @@ void KeyboardClient::Gesture(std::string_view keys) {
 }
 
 bool KeyboardClient::Pick(std::string_view suggestion) {
+  LeaveSpacesToKeyboard(true);
   return PressSuggestion(suggestion, SuggestionPressRequest::SELECT);
 }
 

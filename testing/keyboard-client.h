@@ -87,6 +87,9 @@ class KeyboardClient {
  private:
   void Parse(bool is_same_field);
   bool PressSuggestion(std::string_view suggestion, int action);
+  // Who glides or picks words wants a space behind "he,". Who taps puts it there himself, and wants
+  // none in "google.com".
+  void LeaveSpacesToKeyboard(bool leave);
   void SendDictation(keyboard::decoder::VoiceTranscriptionData::Event event,
                      const std::string& streaming_context);
 
@@ -98,6 +101,7 @@ class KeyboardClient {
   int sequence_number_ = 0;
   int64_t time_ = 0;  // in milliseconds
   bool suggests_ = true;
+  bool leaves_spaces_ = false;
   bool lost_diff_ = false;
 };
 

@@ -39,7 +39,8 @@ final class Console {
     }
     Path userFolder = Files.createDirectories(Path.of(arguments[0]).toAbsolutePath());
     List<String> languages = new ArrayList<>();
-    for (int i = 1; i < arguments.length; ++i) languages.add("language" + i);
+    // In English alone, spaces follow punctuation by themselves.
+    for (int i = 1; i < arguments.length; ++i) languages.add("en" + i);
 
     Keyboard.startLibrary(userFolder);
     Keyboard keyboard = new Keyboard(languages, userFolder);
@@ -50,7 +51,7 @@ final class Console {
         System.exit(1);
       }
       keyboard.loadModel(
-          LanguageModelType.USER_HISTORY, language, userFolder.resolve(language + ".words"));
+          LanguageModelType.USER_HISTORY, language, userFolder.resolve("language" + i + ".words"));
     }
     Console console = new Console(keyboard);
     BufferedReader in =

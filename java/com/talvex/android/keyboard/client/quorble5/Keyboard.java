@@ -58,6 +58,7 @@ final class Keyboard {
   private TextField field = new TextField("");
   private List<DecodedCandidate> suggestions = List.of();
   private ShiftMode shiftMode = ShiftMode.SHIFT_MODE_OFF;
+  private KeyboardRuntimeParams runtimeParams = KeyboardRuntimeParams.getDefaultInstance();
   private int sequenceNumber = 0;
   private int time = 0;
 
@@ -142,12 +143,22 @@ final class Keyboard {
   }
 
   void setRuntimeParams(KeyboardRuntimeParams params) {
+    runtimeParams = params;
     Decoder.setRuntimeParamsNative(
         KeyboardRuntimeParamsRequest.newBuilder()
             .setParams(params)
             .setClientId(CLIENT_ID)
             .build()
             .toByteArray());
+  }
+
+  /**
+   * Who glides or picks words wants a space behind "he,". Who taps puts it there himself, and wants
+   * none in "google.com".
+   */
+  private void leaveSpacesToKeyboard(boolean leave) {
+    if (leave == runtimeParams.getAutospaceAfterPunctuation()) return;
+    setRuntimeParams(runtimeParams.toBuilder().setAutospaceAfterPunctuation(leave).build());
   }
 
   /** Enters a text field with the cursor behind this text. */
@@ -198,6 +209,7 @@ final class Keyboard {
           SuggestionPressResponse::parseFrom,
           Decoder.onSuggestionPressNative(request.toByteArray()),
           SuggestionPressResponse::getClientDiff);
+      leaveSpacesToKeyboard(true);
       suggest();
       return true;
     }
@@ -206,6 +218,7 @@ final class Keyboard {
 
   /** A finger glides from key to key. */
   void glide(String keys) {
+    leaveSpacesToKeyboard(true);
     TouchData.Builder touches = TouchData.newBuilder().setIsGesture(true);
     Key from = keyOf(keys.charAt(0));
     TouchAction action = TouchAction.ACTION_DOWN;
@@ -249,6 +262,7 @@ final class Keyboard {
   }
 
   private void tap(int codePoint) {
+    if (Character.isLetter(codePoint)) leaveSpacesToKeyboard(false);
     Key key = keyOf(Character.toLowerCase(codePoint));
     int typed = shiftMode == ShiftMode.SHIFT_MODE_OFF ? codePoint : Character.toUpperCase(codePoint);
     press(key == null ? touch(typed, -1, -1) : touch(typed, key.getX(), key.getY()));

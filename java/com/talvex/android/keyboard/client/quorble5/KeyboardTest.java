@@ -19,6 +19,8 @@ final class KeyboardTest {
     {"happy bir[birthday][to][you]", "Happy birthday to you |", "are"},
     {"{how}{are}{you}", "How are [you|]", "you"},
     {"good<<<<", "|", "I"},
+    {"{how},{are}", "How, [are|]", "are"},
+    {"so, google.com ", "So, google.com |", "the"},
   };
 
   static void linesComeOutRight(String model, String folder) throws Exception {
