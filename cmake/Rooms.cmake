@@ -178,7 +178,7 @@ function(test_programs folder)
     set(lists ${CMAKE_SOURCE_DIR}/examples/data)
     target_compile_definitions(quorble5_test PRIVATE
       ENGINE_LIBRARY="$<TARGET_FILE:quorble5>"
-      MODEL_PROGRAM="$<TARGET_FILE:model> ${lists}/words.tsv ${lists}/pairs.tsv"
+      MODEL_PROGRAM="$<TARGET_FILE:model> --user-words --literals ${lists}/words.tsv ${lists}/pairs.tsv"
       LANGUAGES_PROGRAM="$<TARGET_FILE:languages> ${lists}/languages")
     add_dependencies(quorble5_test quorble5 host model languages)
     add_dependencies(session_test host)
