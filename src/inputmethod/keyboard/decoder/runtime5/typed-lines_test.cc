@@ -84,7 +84,8 @@ std::vector<TouchData> TapsWithSlips(float deviation) {
 // A session with the model of the demo.
 class TypedLinesTest : public testing::Test {
  protected:
-  TypedLinesTest() {
+  static void SetUpTestSuite() {
+    directory_ = new fixtures::TemporaryDirectory;
     std::vector<fixtures::WordCount> words;
     for (const auto& row : ReadTable("words.tsv")) words.push_back({row[0], std::stod(row[1])});
     std::vector<fixtures::PairCount> pairs;
@@ -93,14 +94,18 @@ class TypedLinesTest : public testing::Test {
     }
     const auto model =
         fixtures::BuildKeyboardModel(words, pairs, {/*literals=*/false, /*user_words=*/true});
-    fixtures::WriteKeyboardModel(model, fixtures::LargeModelParams(), directory_.path());
+    fixtures::WriteKeyboardModel(model, fixtures::LargeModelParams(), directory_->path());
     fixtures::AddNetworks(model, fixtures::LargeModelParams())->Write(NetworkPath());
+  }
+  static void TearDownTestSuite() { delete directory_; }
+
+  TypedLinesTest() {
     CreateDecoderSession(fixtures::SessionParams({"en"}), &decoders_, &bad_words_);
     client_ = std::make_unique<fixtures::KeyboardClient>(&decoders_);
-    EXPECT_TRUE(client_->LoadModel("en", directory_.path()));
+    EXPECT_TRUE(client_->LoadModel("en", directory_->path()));
   }
 
-  std::string NetworkPath() const { return directory_.path() + "/networks"; }
+  static std::string NetworkPath() { return directory_->path() + "/networks"; }
 
   // Asks for suggestions after each key, or only at both ends of a space.
   std::string Type(const TouchData& touches, bool often = true) {
@@ -116,7 +121,7 @@ class TypedLinesTest : public testing::Test {
     return client_->text();
   }
 
-  fixtures::TemporaryDirectory directory_;
+  inline static fixtures::TemporaryDirectory* directory_ = nullptr;
   Decoders decoders_;
   bad_word::BadWordServiceDelegator bad_words_;
   std::unique_ptr<fixtures::KeyboardClient> client_;
@@ -207,7 +212,7 @@ TEST_F(TypedLinesTest, AnythingMayBeTyped) {
   const auto make_session = [this](const fixtures::TypistOptions&) {
     auto decoders = std::make_unique<Decoders>();
     CreateDecoderSession(fixtures::SessionParams({"en"}), decoders.get(), &bad_words_);
-    EXPECT_TRUE(fixtures::KeyboardClient(decoders.get()).LoadModel("en", directory_.path()));
+    EXPECT_TRUE(fixtures::KeyboardClient(decoders.get()).LoadModel("en", directory_->path()));
     return decoders;
   };
   EXPECT_EQ(fixtures::TypeAtRandom(options, make_session, /*seed=*/1, /*runs=*/20,
