@@ -202,6 +202,7 @@ DynamicLm::LoadResult DynamicLm::Load() {
   // Files of the mutable kind are written anew, for they may hold changes that are not worked in.
   modified_ = modified_ && stores->version_code == kMutable;
   Install(std::move(stores));
+  ++lexicon_version_;
   // Older versions removed words and left their n-grams, which the next new words would inherit.
   lm().RemoveTerms(lexicon().FreeIds());
   return LoadResult::kLoaded;
@@ -222,7 +223,7 @@ std::unique_ptr<DynamicLm> DynamicLm::Open(const LanguageModelDescriptor& descri
 
 std::unique_ptr<DynamicLm::Stores> DynamicLm::Compacted() const {
   if (IsCorrupted() || !lm().Validate(lexicon().MaxTermId())) {
-    RecordError(StoreError::kMutableInvalid, StoreError::kTrieMapInvalid);
+    stores_->RecordError(StoreError::kMutableInvalid, StoreError::kTrieMapInvalid);
     return nullptr;
   }
   auto stores = std::make_unique<Stores>();
@@ -233,10 +234,11 @@ std::unique_ptr<DynamicLm::Stores> DynamicLm::Compacted() const {
   return stores->lm->Init(stores->lexicon->MaxTermId()) ? std::move(stores) : nullptr;
 }
 
-bool DynamicLm::Write(const Stores& stores, metrics::MetricId time_metric) {
+bool DynamicLm::Write(const std::string& path, const Stores& stores,
+                      metrics::MetricId time_metric) {
   MetricsManager* const manager = MetricsManager::GetInstance();
   const Timer timer;
-  const std::string& path = descriptor_.file_path();
+  const FileLock lock(path);
   FileReplacement file(path);
   const std::string& temporary = file.temporary_path();
   FileStep failure = FileStep::kWrite;
@@ -250,15 +252,15 @@ bool DynamicLm::Write(const Stores& stores, metrics::MetricId time_metric) {
       return true;
     case FileStep::kSync:
       LOG(ERROR) << "Failed to fsync " << temporary;
-      RecordError(StoreError::kMutableSync, StoreError::kTrieMapSync);
+      stores.RecordError(StoreError::kMutableSync, StoreError::kTrieMapSync);
       return false;
     case FileStep::kRename:
       LOG(ERROR) << "Cannot rename " << temporary << " to " << path;
-      RecordError(StoreError::kMutableRename, StoreError::kTrieMapRename);
+      stores.RecordError(StoreError::kMutableRename, StoreError::kTrieMapRename);
       return false;
     case FileStep::kSyncDirectory:
       LOG(ERROR) << "Failed to fsync parent directory of " << path;
-      RecordError(StoreError::kMutableSyncDirectory, StoreError::kTrieMapSyncDirectory);
+      stores.RecordError(StoreError::kMutableSyncDirectory, StoreError::kTrieMapSyncDirectory);
       return false;
     case FileStep::kClose:
       LOG(ERROR) << "Failed to close file " << temporary;
@@ -272,45 +274,57 @@ bool DynamicLm::Write(const Stores& stores, metrics::MetricId time_metric) {
   // Whatever is there, such as a folder of that name, would be in the way next time, too.
   if (std::remove(temporary.c_str()) != 0 && errno != ENOENT) {
     LOG(ERROR) << "Cannot remove temp file " << temporary;
-    RecordError(StoreError::kMutableRemoveTemporary, StoreError::kTrieMapRemoveTemporary);
+    stores.RecordError(StoreError::kMutableRemoveTemporary, StoreError::kTrieMapRemoveTemporary);
   }
   return false;
 }
 
 bool DynamicLm::Flush() {
-  const FileLock lock(descriptor_.file_path());
   if (!modified_) return true;
   auto compacted = Compacted();
-  if (compacted == nullptr || !Write(*compacted, metrics::DYNAMIC_LM_WRITE_FILE_TIME)) return false;
-  Install(std::move(compacted));
+  if (compacted == nullptr ||
+      !Write(descriptor_.file_path(), *compacted, metrics::DYNAMIC_LM_WRITE_FILE_TIME)) {
+    return false;
+  }
+  Install(std::move(compacted));  // the ids stay
   modified_ = false;
   return true;
 }
 
-bool DynamicLm::Save() {
-  const FileLock lock(descriptor_.file_path());
-  auto stores = Compacted();
-  if (stores == nullptr) return false;
+std::function<bool()> DynamicLm::BeginSave() {
+  const std::shared_ptr<Stores> stores = Compacted();
+  if (stores == nullptr) return nullptr;
+  const std::string path = descriptor_.file_path();
   if (descriptor_.version_code() == kMutable && stores->version_code == kTrieMap) {
     if (auto converted = Lm::Build(stores->lm->GetAllNgrams(), StoreKind::kMutable)) {
       stores->version_code = kMutable;
       stores->lm = std::move(converted);
-      if (!Write(*stores, metrics::DYNAMIC_LM_WRITE_FILE_TIME)) return false;
-      RecordStoreError(StoreError::kTrieMapConverted);
-      return true;
+      return [path, stores] {
+        if (!Write(path, *stores, metrics::DYNAMIC_LM_WRITE_FILE_TIME)) return false;
+        RecordStoreError(StoreError::kTrieMapConverted);
+        return true;
+      };
     }
     RecordStoreError(StoreError::kTrieMapNotConverted);
   }
-  if (!Write(*stores, metrics::DYNAMIC_LM_COPY_FILE_TIME)) return false;
-  modified_ = false;
-  return true;
+  modified_ = false;  // until the next change
+  return [path, stores] { return Write(path, *stores, metrics::DYNAMIC_LM_COPY_FILE_TIME); };
+}
+
+void DynamicLm::EndSave(bool is_written) { modified_ |= !is_written; }
+
+bool DynamicLm::Save() {
+  const std::function<bool()> write = BeginSave();
+  if (write == nullptr) return false;
+  const bool is_written = write();
+  EndSave(is_written);
+  return is_written;
 }
 
 void DynamicLm::Clear() {
   const std::string& path = descriptor_.file_path();
-  const FileLock lock(path);
   Reset();
-  modified_ = !Write(*stores_, metrics::DYNAMIC_LM_WRITE_FILE_TIME);
+  modified_ = !Write(path, *stores_, metrics::DYNAMIC_LM_WRITE_FILE_TIME);
   // Better no file than one with what the user wanted gone.
   if (modified_) std::remove(path.c_str());
 }

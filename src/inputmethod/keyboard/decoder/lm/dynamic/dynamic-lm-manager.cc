@@ -69,9 +69,8 @@ bool DynamicLmManager::IsLoaded(std::string_view path) const {
 
 bool DynamicLmManager::Flush(std::string_view path) {
   MutexLock lock(&mutex_);
-  const auto entry = lms_.find(path);
-  return entry != lms_.end() &&
-         Change(&entry->second, [](DynamicLm& model) { return model.Flush(); });
+  const SharedDynamicLm* const model = Find(path);
+  return model != nullptr && model->Flush();
 }
 
 bool DynamicLmManager::IncrementNgram(std::string_view path, std::string_view term,

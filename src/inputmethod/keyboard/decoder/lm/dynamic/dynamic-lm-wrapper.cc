@@ -85,7 +85,7 @@ void DynamicLmWrapper::Close(const LanguageModelDescriptor& descriptor) {
 bool DynamicLmWrapper::Flush(const LanguageModelDescriptor& descriptor) {
   MutexLock lock(&mutex_);
   const SharedDynamicLm* const model = Find(descriptor);
-  return model != nullptr && model->Lock()->Save();
+  return model != nullptr && model->Save();
 }
 
 void DynamicLmWrapper::Clear(const LanguageModelDescriptor& descriptor) {
@@ -212,8 +212,8 @@ void DynamicLmWrapper::UpdateTwiddler(const UpdateTwiddlerRequest& request) {
     lm::UpdateTwiddler(request.candidates(), request.append(), request.time(), &*model, state);
     PruneTwiddler(request.cutoff_time(), params_.prune_trigger_size(), params_.prune_target_size(),
                   &*model, state);
-    model->Save();
   }
+  shared->Save();
   lms_.erase(descriptor.file_path());
 }
 

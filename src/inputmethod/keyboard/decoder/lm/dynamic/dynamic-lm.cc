@@ -60,7 +60,6 @@ DynamicLm::~DynamicLm() = default;
 void DynamicLm::Install(std::unique_ptr<Stores> stores) {
   stores_ = std::move(stores);
   ApplyMinDenominators();
-  ++lexicon_version_;
 }
 
 void DynamicLm::Configure(const LanguageModelDescriptor& descriptor, const Options& options) {
@@ -83,22 +82,23 @@ void DynamicLm::SetMinDenominators(int32_t unigram, int32_t ngram) {
 
 void DynamicLm::Reset() {
   Install(MakeStores(stores_->version_code));
+  ++lexicon_version_;
   modified_ = true;
 }
 
 bool DynamicLm::IsCorrupted() const { return lm().IsCorrupted(); }
 
-void DynamicLm::RecordError(StoreError of_mutable, StoreError of_trie_map) const {
-  const bool is_mutable = stores_->version_code == LanguageModelDescriptor::VERSION_MUTABLE_TRIEMAP;
+void DynamicLm::Stores::RecordError(StoreError of_mutable, StoreError of_trie_map) const {
+  const bool is_mutable = version_code == LanguageModelDescriptor::VERSION_MUTABLE_TRIEMAP;
   RecordStoreError(is_mutable ? of_mutable : of_trie_map);
 }
 
 void DynamicLm::MendIfCorrupted() {
   if (!IsCorrupted()) return;
-  RecordError(StoreError::kMutableCorrupted, StoreError::kTrieMapCorrupted);
+  stores_->RecordError(StoreError::kMutableCorrupted, StoreError::kTrieMapCorrupted);
   modified_ = true;
   if (reload_tried_) {
-    RecordError(StoreError::kMutableCorruptedAgain, StoreError::kTrieMapCorruptedAgain);
+    stores_->RecordError(StoreError::kMutableCorruptedAgain, StoreError::kTrieMapCorruptedAgain);
     Reset();
     return;
   }
@@ -106,9 +106,9 @@ void DynamicLm::MendIfCorrupted() {
   if (result == LoadResult::kUnreadable) return;  // next time, maybe: nothing is written until then
   reload_tried_ = true;
   if (result == LoadResult::kLoaded) {
-    RecordError(StoreError::kMutableReloaded, StoreError::kTrieMapReloaded);
+    stores_->RecordError(StoreError::kMutableReloaded, StoreError::kTrieMapReloaded);
   } else {
-    RecordError(StoreError::kMutableNotReloaded, StoreError::kTrieMapNotReloaded);
+    stores_->RecordError(StoreError::kMutableNotReloaded, StoreError::kTrieMapNotReloaded);
     Reset();
   }
 }

@@ -2,6 +2,7 @@
 #define INPUTMETHOD_KEYBOARD_DECODER_LM_DYNAMIC_DYNAMIC_LM_H_
 
 #include <cstdint>
+#include <functional>
 #include <map>
 #include <memory>
 #include <string>
@@ -141,6 +142,11 @@ class DynamicLm {
   bool Flush();
   // Writes in any case, in the format that the descriptor asks for.
   bool Save();
+  // Save in steps: the function writes the model as it is now, and others may use the model
+  // meanwhile, but not its file. What it answers goes to EndSave. Empty when nothing can be
+  // written.
+  std::function<bool()> BeginSave();
+  void EndSave(bool is_written);
   // Empties the model and its file.
   void Clear();
   // Empties the model only.
@@ -158,6 +164,9 @@ class DynamicLm {
     std::string bytes;
     std::unique_ptr<Lexicon> lexicon;
     std::unique_ptr<Lm> lm;
+
+    // Counts an error under the code for this kind.
+    void RecordError(StoreError of_mutable, StoreError of_trie_map) const;
   };
   std::unique_ptr<Stores> MakeStores(uint32_t version_code) const;
 
@@ -168,8 +177,6 @@ class DynamicLm {
 
   void MendIfCorrupted();
   bool IsCorrupted() const;
-  // Counts an error under the code for the kind of stores.
-  void RecordError(StoreError of_mutable, StoreError of_trie_map) const;
 
   // Ids of the last words up to an unknown one, at most `max_words`, in reading order.
   template <typename Words>
@@ -191,8 +198,7 @@ class DynamicLm {
   bool ReadTrieMapStores(Stores* stores) const;
   // Null when the model must not or cannot be written.
   std::unique_ptr<Stores> Compacted() const;
-  // Expects the lock on the path to be held.
-  bool Write(const Stores& stores, metrics::MetricId time_metric);
+  static bool Write(const std::string& path, const Stores& stores, metrics::MetricId time_metric);
 
   LanguageModelDescriptor descriptor_;
   Options options_;

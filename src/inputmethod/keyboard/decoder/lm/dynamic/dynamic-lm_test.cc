@@ -458,6 +458,28 @@ TEST_P(DynamicLmFileTest, DamagedFilesAreRefusedOrStillRight) {
   check(file + "x", file.size());
 }
 
+TEST_P(DynamicLmFileTest, WhatChangesDuringASaveIsWrittenNextTime) {
+  const auto stored = [this](const char* word) {
+    DynamicLm model = Open();
+    return model.Load() == DynamicLm::LoadResult::kLoaded && model.ContainsTerm(word);
+  };
+  DynamicLm model = Open();
+  model.IncrementNgram("before", "", {});
+  const auto write = model.BeginSave();
+  model.IncrementNgram("meanwhile", "", {});
+  EXPECT_TRUE(write());
+  model.EndSave(true);
+  EXPECT_TRUE(stored("before"));
+  EXPECT_FALSE(stored("meanwhile"));
+  EXPECT_TRUE(model.Flush());
+  EXPECT_TRUE(stored("meanwhile"));
+  model.IncrementNgram("lost", "", {});
+  model.BeginSave();
+  model.EndSave(false);
+  EXPECT_TRUE(model.Flush());
+  EXPECT_TRUE(stored("lost"));
+}
+
 TEST_P(DynamicLmFileTest, CountsWhatWentWrong) {
   metrics::MetricsManager* const manager = metrics::MetricsManager::GetInstance();
   manager->Enable();

@@ -1,6 +1,7 @@
 #include "inputmethod/keyboard/decoder/lm/dynamic/shared-dynamic-lm.h"
 
 #include <algorithm>
+#include <functional>
 #include <utility>
 #include <vector>
 
@@ -9,6 +10,7 @@
 namespace keyboard::decoder::lm {
 
 struct SharedDynamicLm::Model {
+  Mutex file_mutex;  // of who writes the file; comes before the other
   Mutex mutex;
   std::unique_ptr<DynamicLm> lm;
   std::vector<const SharedDynamicLm*> users;  // the settings of the last one hold
@@ -87,8 +89,27 @@ std::unique_ptr<SharedDynamicLm> SharedDynamicLm::OpenCleared(
   std::unique_ptr<SharedDynamicLm> shared(new SharedDynamicLm(user, descriptor, options));
   Models::Get()->Add(shared.get(),
                      [&] { return std::make_unique<DynamicLm>(descriptor, options); });
-  shared->Lock()->Clear();
+  shared->Clear();
   return shared;
+}
+
+bool SharedDynamicLm::Flush() const {
+  MutexLock writing(&model_->file_mutex);
+  return Lock()->Flush();
+}
+
+bool SharedDynamicLm::Save() const {
+  MutexLock writing(&model_->file_mutex);
+  const std::function<bool()> write = Lock()->BeginSave();
+  if (write == nullptr) return false;
+  const bool is_written = write();
+  Lock()->EndSave(is_written);
+  return is_written;
+}
+
+void SharedDynamicLm::Clear() const {
+  MutexLock writing(&model_->file_mutex);
+  Lock()->Clear();
 }
 
 DynamicLm* SharedDynamicLm::model() const { return model_->lm.get(); }

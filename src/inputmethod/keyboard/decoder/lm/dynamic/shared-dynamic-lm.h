@@ -47,6 +47,12 @@ class SharedDynamicLm {
   };
   Access Lock() const { return Access(*this); }
 
+  // These three write the file, one at a time: the model itself must not be told to. Saving takes
+  // the disk's time, and nobody else has to wait for the model meanwhile.
+  bool Flush() const;
+  bool Save() const;
+  void Clear() const;
+
   // For whoever looks into the model later, while he has an Access.
   DynamicLm* model() const;
 
