@@ -11,7 +11,6 @@
 #include <condition_variable>
 #include <shared_mutex>
 
-#include "absl/time/clock.h"
 #include "absl/time/time.h"
 
 class Mutex {
@@ -29,10 +28,7 @@ class Mutex {
 class CondVar {
  public:
   void Wait(Mutex* mutex) { condition_.wait(mutex->mutex_); }
-  // These two return true when the time ran out.
-  bool WaitWithTimeout(Mutex* mutex, absl::Duration timeout) {
-    return WaitWithDeadline(mutex, absl::Now() + timeout);
-  }
+  // True when the time ran out.
   bool WaitWithDeadline(Mutex* mutex, absl::Time deadline) {
     if (deadline == absl::InfiniteFuture()) {
       Wait(mutex);

@@ -62,7 +62,6 @@ class MeanCombiner : public WeightCombiner {
   std::pair<int32_t, float> Combine(float lattice, const std::vector<float>& scores) override {
     return {0, (lattice + scores[0]) / 2};
   }
-  std::pair<int32_t, float> WithoutRescoring(float lattice) const override { return {-1, lattice}; }
 };
 
 // Walks all paths, with every word rescored, and keeps the best cost of each sequence of words.

@@ -7,7 +7,7 @@
 #include <random>
 #include <vector>
 
-#include "util/hash/crc.h"
+#include "util/hash/crc64.h"
 
 namespace {
 
@@ -79,11 +79,8 @@ TEST(ShrunkArrayTest, ChoosesTheSmallestCoding) {
     const Image image = Build(values, c.complexity);
     EXPECT_EQ(image.header, c.header);
     EXPECT_EQ(image.words.size(), c.num_words);
-    const CRC& crc = *CRC::Default(64, 0);
-    uint64_t lo, hi;
-    crc.Empty(&lo, &hi);
-    crc.Extend(&lo, &hi, image.words.data(), 8 * image.words.size());
-    EXPECT_EQ(lo, c.crc);
+    const auto* const bytes = reinterpret_cast<const char*>(image.words.data());
+    EXPECT_EQ(Crc64({bytes, 8 * image.words.size()}), c.crc);
   }
 }
 

@@ -1,7 +1,6 @@
 #ifndef SPEECH_DECODER2_INTERNAL_MEM_CHUNK_H_
 #define SPEECH_DECODER2_INTERNAL_MEM_CHUNK_H_
 
-#include <cstdint>
 #include <memory>
 #include <new>
 #include <vector>
@@ -26,10 +25,6 @@ class MemChunk {
   void Clear() {
     free_.clear();
     blocks_.clear();
-  }
-
-  int32_t NumLive() const {
-    return static_cast<int32_t>(blocks_.size() * kObjectsPerBlock - free_.size());
   }
 
  private:

@@ -44,8 +44,6 @@ class WeightCombiner {
                                             bool /*outside_set*/) {
     return Combine(lattice, scores);
   }
-  // The answer for a word that is not rescored.
-  virtual std::pair<int32_t, float> WithoutRescoring(float lattice) const = 0;
 
  protected:
   const std::vector<WeightCombinationParams>& weight_params() const { return weight_params_; }

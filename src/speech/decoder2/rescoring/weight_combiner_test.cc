@@ -18,7 +18,6 @@ class FirstCombiner : public WeightCombiner {
     CombineScores(lattice, scores, &combined);
     return {0, combined[0]};
   }
-  std::pair<int32_t, float> WithoutRescoring(float lattice) const override { return {-1, lattice}; }
 };
 
 WeightCombinationParams Params(const char* text) {

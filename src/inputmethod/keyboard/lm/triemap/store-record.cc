@@ -5,18 +5,10 @@
 
 #include "base/logging.h"
 #include "inputmethod/keyboard/lm/louds/record-io.h"
-#include "util/hash/crc.h"
+#include "util/hash/crc64.h"
 
 namespace keyboard::lm::triemap {
 namespace {
-
-uint64_t ChecksumOf(std::string_view bytes) {
-  static const CRC* const crc = CRC::Default(64, 0);
-  uint64_t lo, hi;
-  crc->Empty(&lo, &hi);
-  crc->Extend(&lo, &hi, bytes.data(), bytes.size());
-  return lo;
-}
 
 bool Fail(std::string_view name, StoreError error, std::string_view what) {
   LOG(ERROR) << "Cannot read " << name << ", " << what;
@@ -29,7 +21,7 @@ bool Fail(std::string_view name, StoreError error, std::string_view what) {
 std::string FrameRecord(std::string_view payload) {
   std::ostringstream stream;
   speech::MarisaWriter writer(&stream);
-  WriteRecordNumber(&writer, ChecksumOf(payload));
+  WriteRecordNumber(&writer, Crc64(payload));
   WriteRecordNumber(&writer, payload.size());
   writer.Write(payload);
   return stream.str();
@@ -43,7 +35,7 @@ bool ReadRecord(std::string_view name, StoreError error, std::string_view* bytes
       !mapper.Map(size, payload)) {
     return Fail(name, error, "buffer too small");
   }
-  if (ChecksumOf(*payload) != checksum) return Fail(name, error, "checksums do not match");
+  if (Crc64(*payload) != checksum) return Fail(name, error, "checksums do not match");
   bytes->remove_prefix(bytes->size() - mapper.bytes_left());
   return true;
 }

@@ -280,7 +280,6 @@ class TakeTheUsersCost : public WeightCombiner {
   std::pair<int32_t, float> Combine(float, const std::vector<float>& scores) override {
     return {0, scores[0]};
   }
-  std::pair<int32_t, float> WithoutRescoring(float lattice) const override { return {0, lattice}; }
 };
 
 class OneWordModel : public RescoringModel {

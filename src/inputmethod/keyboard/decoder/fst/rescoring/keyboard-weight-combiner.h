@@ -30,7 +30,6 @@ class KeyboardWeightCombiner : public speech_decoder::WeightCombiner {
   std::pair<int32_t, float> Combine(float lattice, const std::vector<float>& scores) override;
   std::pair<int32_t, float> Combine(float lattice, const std::vector<float>& scores,
                                     bool outside_set) override;
-  std::pair<int32_t, float> WithoutRescoring(float lattice) const override { return {-1, lattice}; }
 
  private:
   // The costs of a word that the main model has none for.

@@ -41,7 +41,6 @@ struct FstDecoderHypothesis {
   float lm_score = 0;
   uint8_t decoder_index = 0;  // the language that it comes from
   float spatial_adjustment = 0;
-  bool unused_flag = false;  // copied along, read by nobody
   bool allow_autocorrection = true;
   bool skip_validation = false;
   uint16_t consumed_points = 0;  // touch points that it uses up; 0: all of the input
@@ -76,7 +75,6 @@ class FstDecoderHypothesisList {
   const std::vector<FstDecoderHypothesis>& hypotheses() const { return hypotheses_; }
   const std::vector<std::string>& prefix_words() const { return prefix_words_; }
   bool prefix_check_disabled() const { return prefix_check_disabled_; }
-  bool finalized() const { return finalized_; }
 
  private:
   bool StripPrefix(FstDecoderHypothesis* hypothesis) const;

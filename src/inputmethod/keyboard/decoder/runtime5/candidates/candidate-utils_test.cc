@@ -93,7 +93,6 @@ TEST(CandidateUtilsTest, KeepsScores) {
   fst::FstDecoderHypothesis hypothesis;
   hypothesis.spatial_score = -2;
   hypothesis.lm_score = -3;
-  hypothesis.unused_flag = true;
   hypothesis.decoder_index = 2;
   DecodedCandidate candidate;
   candidate.set_no_autocorrect(true);
