@@ -10,8 +10,8 @@
 #include "inputmethod/keyboard/decoder/base/touch-point-range.h"
 #include "inputmethod/keyboard/decoder/fst/model/search-params.h"
 #include "inputmethod/keyboard/decoder/fst/result/fst-decoder-result.h"
+#include "inputmethod/keyboard/decoder/fst/spatial-model-factory.h"
 #include "inputmethod/keyboard/decoder/runtime5/fst/lm-scorer.h"
-#include "inputmethod/keyboard/decoder/runtime5/fst/spatial-model-factory.h"
 #include "inputmethod/keyboard/spatial_model/neural-spatial-model-serializer.h"
 #include "util/utf8/utf8.h"
 

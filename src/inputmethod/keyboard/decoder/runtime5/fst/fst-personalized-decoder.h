@@ -9,14 +9,14 @@
 #include <vector>
 
 #include "base/mutex.h"
+#include "inputmethod/keyboard/decoder/fst/decoding-stack.h"
+#include "inputmethod/keyboard/decoder/fst/dynamic-oov-words.h"
 #include "inputmethod/keyboard/decoder/fst/fst-keyboard-decoder-interface.h"
+#include "inputmethod/keyboard/decoder/fst/model-words.h"
 #include "inputmethod/keyboard/decoder/fst/model/fst-model.h"
+#include "inputmethod/keyboard/decoder/fst/neural-models.h"
 #include "inputmethod/keyboard/decoder/lm/dynamic/dynamic-lm-manager.h"
 #include "inputmethod/keyboard/decoder/runtime5/fst/bad-phrases.h"
-#include "inputmethod/keyboard/decoder/runtime5/fst/decoding-stack.h"
-#include "inputmethod/keyboard/decoder/runtime5/fst/dynamic-oov-words.h"
-#include "inputmethod/keyboard/decoder/runtime5/fst/model-words.h"
-#include "inputmethod/keyboard/decoder/runtime5/fst/neural-models.h"
 #include "inputmethod/keyboard/decoder/runtime5/fst/personalized-decoder.h"
 #include "inputmethod/keyboard/spatial_model/spatial-model.h"
 #include "speech/decoder2/fst_search_params.pb.h"

@@ -1,4 +1,4 @@
-#include "inputmethod/keyboard/decoder/runtime5/fst/dynamic-oov-words.h"
+#include "inputmethod/keyboard/decoder/fst/dynamic-oov-words.h"
 
 #include <utility>
 #include <vector>

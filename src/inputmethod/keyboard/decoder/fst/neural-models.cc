@@ -1,4 +1,4 @@
-#include "inputmethod/keyboard/decoder/runtime5/fst/neural-models.h"
+#include "inputmethod/keyboard/decoder/fst/neural-models.h"
 
 #include "base/logging.h"
 

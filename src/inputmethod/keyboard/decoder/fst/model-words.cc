@@ -1,4 +1,4 @@
-#include "inputmethod/keyboard/decoder/runtime5/fst/model-words.h"
+#include "inputmethod/keyboard/decoder/fst/model-words.h"
 
 #include <cmath>
 #include <string>

@@ -1,4 +1,4 @@
-#include "inputmethod/keyboard/decoder/runtime5/fst/decoding-stack.h"
+#include "inputmethod/keyboard/decoder/fst/decoding-stack.h"
 
 #include <utility>
 

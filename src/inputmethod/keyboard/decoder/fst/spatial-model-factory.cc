@@ -1,10 +1,10 @@
-#include "inputmethod/keyboard/decoder/runtime5/fst/spatial-model-factory.h"
+#include "inputmethod/keyboard/decoder/fst/spatial-model-factory.h"
 
 #include <utility>
 
 #include "inputmethod/keyboard/decoder/fst/bikey/bikey-model.h"
 #include "inputmethod/keyboard/decoder/fst/mixed-spatial-model.h"
-#include "inputmethod/keyboard/decoder/runtime5/fst/neural-models.h"
+#include "inputmethod/keyboard/decoder/fst/neural-models.h"
 #include "inputmethod/keyboard/spatial_model/neural-spatial-model.h"
 
 namespace keyboard {

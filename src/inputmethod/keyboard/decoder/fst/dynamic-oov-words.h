@@ -1,5 +1,5 @@
-#ifndef INPUTMETHOD_KEYBOARD_DECODER_RUNTIME5_FST_DYNAMIC_OOV_WORDS_H_
-#define INPUTMETHOD_KEYBOARD_DECODER_RUNTIME5_FST_DYNAMIC_OOV_WORDS_H_
+#ifndef INPUTMETHOD_KEYBOARD_DECODER_FST_DYNAMIC_OOV_WORDS_H_
+#define INPUTMETHOD_KEYBOARD_DECODER_FST_DYNAMIC_OOV_WORDS_H_
 
 #include <fst/vector-fst.h>
 
@@ -10,11 +10,11 @@
 #include <vector>
 
 #include "absl/container/flat_hash_set.h"
+#include "inputmethod/keyboard/decoder/fst/model-words.h"
 #include "inputmethod/keyboard/decoder/fst/model/fst-model.h"
 #include "inputmethod/keyboard/decoder/fst/words/char-to-word-fst.h"
 #include "inputmethod/keyboard/decoder/lm/dynamic/dynamic-lm-manager.h"
 #include "inputmethod/keyboard/decoder/proto/keyboard-decoder-params.pb.h"
-#include "inputmethod/keyboard/decoder/runtime5/fst/model-words.h"
 
 namespace keyboard {
 namespace decoder {
@@ -65,4 +65,4 @@ class DynamicOovWords {
 }  // namespace decoder
 }  // namespace keyboard
 
-#endif  // INPUTMETHOD_KEYBOARD_DECODER_RUNTIME5_FST_DYNAMIC_OOV_WORDS_H_
+#endif  // INPUTMETHOD_KEYBOARD_DECODER_FST_DYNAMIC_OOV_WORDS_H_

@@ -1,10 +1,12 @@
-#ifndef INPUTMETHOD_KEYBOARD_DECODER_RUNTIME5_FST_DECODING_STACK_H_
-#define INPUTMETHOD_KEYBOARD_DECODER_RUNTIME5_FST_DECODING_STACK_H_
+#ifndef INPUTMETHOD_KEYBOARD_DECODER_FST_DECODING_STACK_H_
+#define INPUTMETHOD_KEYBOARD_DECODER_FST_DECODING_STACK_H_
 
 #include <memory>
 #include <vector>
 
+#include "inputmethod/keyboard/decoder/fst/dynamic-oov-words.h"
 #include "inputmethod/keyboard/decoder/fst/fst-keyboard-decoder-interface.h"
+#include "inputmethod/keyboard/decoder/fst/model-words.h"
 #include "inputmethod/keyboard/decoder/fst/model/fst-model.h"
 #include "inputmethod/keyboard/decoder/fst/prediction/multi-word-predictor-interface.h"
 #include "inputmethod/keyboard/decoder/fst/prediction/next-word-predictor-interface.h"
@@ -13,8 +15,6 @@
 #include "inputmethod/keyboard/decoder/proto/decoder-adaptation.pb.h"
 #include "inputmethod/keyboard/decoder/proto/keyboard-decoder.pb.h"
 #include "inputmethod/keyboard/decoder/proto/keyboard.pb.h"
-#include "inputmethod/keyboard/decoder/runtime5/fst/dynamic-oov-words.h"
-#include "inputmethod/keyboard/decoder/runtime5/fst/model-words.h"
 #include "inputmethod/keyboard/lm/neural/graph-rescoring-model-interface.h"
 #include "inputmethod/keyboard/spatial_model/spatial-model.h"
 #include "speech/decoder2/fst_search_params.pb.h"
@@ -54,4 +54,4 @@ std::unique_ptr<DecodingStack> BuildDecodingStack(const DecodingStackParts& part
 }  // namespace decoder
 }  // namespace keyboard
 
-#endif  // INPUTMETHOD_KEYBOARD_DECODER_RUNTIME5_FST_DECODING_STACK_H_
+#endif  // INPUTMETHOD_KEYBOARD_DECODER_FST_DECODING_STACK_H_
