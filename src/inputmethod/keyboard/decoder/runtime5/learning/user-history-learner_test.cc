@@ -219,10 +219,6 @@ TEST_F(UserHistoryLearnerTest, CountsAWordInTheLanguageItIsIn) {
 }
 
 TEST_F(UserHistoryLearnerTest, UnlearnsNewWordsFaster) {
-  Learn("zorblax");
-  Change("");
-  Apply();
-  EXPECT_EQ(blacklist_.GetGreylistWeight("zorblax"), 0) << "nobody asked for a greylist";
   KeyboardRuntimeParams params;
   params.mutable_experiment_values()->set_greylist(true);
   decoding_context_.SetRuntimeParams(params);
@@ -232,6 +228,10 @@ TEST_F(UserHistoryLearnerTest, UnlearnsNewWordsFaster) {
   EXPECT_EQ(blacklist_.GetGreylistWeight("zorblax"), 1);
   Learn("zorblax");
   EXPECT_EQ(blacklist_.GetGreylistWeight("zorblax"), 1);
+  decoding_context_.SetRuntimeParams({});
+  Learn("zorblax");
+  EXPECT_EQ(blacklist_.GetGreylistWeight("zorblax"), 1) << "nobody keeps a greylist now";
+  decoding_context_.SetRuntimeParams(params);
   Learn("zorblax");
   EXPECT_EQ(blacklist_.GetGreylistWeight("zorblax"), 0) << "typed again and again";
 }

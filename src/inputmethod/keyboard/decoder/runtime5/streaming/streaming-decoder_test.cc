@@ -205,6 +205,9 @@ TEST_F(StreamingDecoderTest, SwitchesLanguagesOnlyForAGain) {
   EXPECT_EQ(language_after("the"), "en");
   german->params.set_language_switch_cost(0.5);
   EXPECT_EQ(language_after("was"), "de");
+  language_after("the");
+  german->params.set_language_cost_offset(1);
+  EXPECT_EQ(language_after("was"), "en");
 }
 
 TEST_F(StreamingDecoderTest, WhatAnotherLanguageKnowsIsNotBad) {
@@ -382,6 +385,19 @@ TEST_F(StreamingDecoderTest, WritesCandidatesIntoSpans) {
        "keyboard| |[is^]"},
       // A space that nobody typed.
       {"hello|[^]", {{"hello"}, {" ", 0}, {"world"}}, TextSpan::GESTURE, true, "hello| |[world^]"},
+      {"gold|[nigth^]",
+       {{"good"}, {" ", 0}, {"night"}},
+       TextSpan::AUTO_CORRECTION,
+       false,
+       "gold| |[night^]"},
+      // One that is there already.
+      {"gold| |[nigth^]",
+       {{"good"}, {" ", 0}, {"night"}},
+       TextSpan::AUTO_CORRECTION,
+       true,
+       "good| |[night^]"},
+      {"[<gel>lo]", {{"hello"}}, TextSpan::SUGGESTION, true, "[<hel>lo]"},
+      {"[gello^]", {{""}}, TextSpan::AUTO_CORRECTION, true, "[gello^]"},
       // More spans than there are.
       {"[board^]", {{"keyboard", 3}}, TextSpan::AUTO_CORRECTION, true, "[board^]"},
   };
@@ -399,14 +415,23 @@ TEST_F(StreamingDecoderTest, WritesCandidatesIntoSpans) {
 // still be corrected together with the next one.
 TEST_F(StreamingDecoderTest, WhoChoosesDecidesWhatIsWritten) {
   const struct {
-    TextSpan::Source source;
-    std::string_view words;   // each with what it was before, and with a star once it is committed
+    TextSpan::Source source, source_of_the;
+    bool is_unfinished;
+    // Each with what it was before, what else was offered, and a star once it is committed.
+    std::string_view words;
     int revertible;           // the first word that a backspace takes back
     std::string_view before;  // the text that the next decode goes on from
   } kCases[] = {
-      {TextSpan::AUTO_CORRECTION, "wir* the* night<nigth*", 4, "wir  the  "},
-      {TextSpan::SUGGESTION, "wir* the<the* night<nigth*", -1, "wir  the  night  "},
-      {TextSpan::GESTURE, "wir* the night<nigth", 4, "wir  the  "},
+      {TextSpan::AUTO_CORRECTION, TextSpan::TAP, false, "wir* the* night<nigth(nights)*", 4,
+       "wir  the  "},
+      {TextSpan::AUTO_CORRECTION, TextSpan::TAP, true, "wir* the* night<nigth(nights)*", 4,
+       "wir  the  night  "},
+      {TextSpan::SUGGESTION, TextSpan::TAP, false, "wir* the<the* night<nigth*", -1,
+       "wir  the  night  "},
+      {TextSpan::SUGGESTION, TextSpan::VOICE_IME, false, "wir* the* night<nigth*", -1,
+       "wir  the  night  "},
+      {TextSpan::GESTURE, TextSpan::TAP, false, "wir* the night<nigth(the night)(nights)", 4,
+       "wir  the  "},
   };
   fixtures::ScriptedLanguage* const english = Load("en");
   english->words = {{"the", 1}, {"night", 1}};
@@ -424,14 +449,17 @@ TEST_F(StreamingDecoderTest, WhoChoosesDecidesWhatIsWritten) {
     };
     type("wir| |[the^]", {{"the", 5}});
     type("wir| |the| |[nigth^]", {{"the", 7}, {"night", 17}});
-    context.mutable_spans(4)->clear_candidates();
+    context.mutable_spans(2)->set_source(c.source_of_the);
     AddCandidate({{"the"}, {" "}, {"night"}}, context.mutable_spans(4));
+    context.mutable_spans(4)->mutable_candidates(0)->set_ends_with_word_piece(c.is_unfinished);
+    AddCandidate({{"nights"}}, context.mutable_spans(4));
     decoder_->ApplySpanResults(&context, 4, 0, c.source, true);
 
     std::string words;
     for (const TextSpan& span : context.spans()) {
       words += span.text();
       if (span.has_original_span()) words += "<" + span.original_span().text();
+      for (const DecodedCandidate& other : span.candidates()) words += "(" + other.text() + ")";
       if (span.segment_id() != 0) words += "*";
     }
     EXPECT_EQ(words, c.words);
@@ -458,6 +486,7 @@ TEST_F(StreamingDecoderTest, ACorrectionKeepsWhatItReplaces) {
   AddCandidate({{"keyboards", 3}}, span);
   AddCandidate({{"boat"}}, span);
   span->mutable_candidates(0)->set_is_autocorrection(true);
+  span->mutable_candidates(1)->set_candidate_id(77);
   decoder_->ApplySpanResults(&context, 2, 0, TextSpan::AUTO_CORRECTION, true);
 
   ASSERT_EQ(context.spans_size(), 1);
@@ -475,6 +504,7 @@ TEST_F(StreamingDecoderTest, ACorrectionKeepsWhatItReplaces) {
   }
   EXPECT_THAT(texts, ElementsAre("keyboard", "keyboards"));  // "boat" was for "board" alone
   EXPECT_EQ(ids.size(), 2u);
+  EXPECT_EQ(ids.count(77), 1u);
 }
 
 TEST_F(StreamingDecoderTest, CommitsTheBeginningOfASpan) {
