@@ -21,6 +21,11 @@ bool WriteFst(const fst::StdFst& fst, const std::string& path) {
   return fst.Write(stream, options) && stream.flush();
 }
 
+bool WriteBytes(const std::string& bytes, const std::string& path) {
+  std::ofstream stream(path, std::ios::binary);
+  return stream << bytes && stream.flush();
+}
+
 bool WriteMessage(const google::protobuf::MessageLite& message, const std::string& path) {
   std::ofstream stream(path, std::ios::binary);
   return message.SerializeToOstream(&stream) && stream.flush();
@@ -89,12 +94,16 @@ bool WriteKeyboardModel(const KeyboardModel& model, const FstModelParams& params
   std::error_code error;
   std::filesystem::create_directories(directory, error);
   const std::string prefix = directory + "/";
-  for (const char* file : {"lm.acc", "lm.csym", "literals.fst"}) {
+  for (const char* file :
+       {"lm.acc", "lm.csym", "literals.fst", "result_transform.fst", "syllables.bin"}) {
     std::filesystem::remove(prefix + file, error);
   }
   const bool written =
       WriteFst(*model.lexicon, prefix + "lexicon.fst") && WriteFst(*model.lm, prefix + "lm.fst") &&
       (model.literals == nullptr || WriteFst(*model.literals, prefix + "literals.fst")) &&
+      (model.result_transform == nullptr ||
+       WriteFst(*model.result_transform, prefix + "result_transform.fst")) &&
+      (model.syllables.empty() || WriteBytes(model.syllables, prefix + "syllables.bin")) &&
       model.key_symbols.WriteText(prefix + "keys.sym") &&
       model.word_symbols.WriteText(prefix + "lm.sym") && WriteMessage(params, prefix + "params.pb");
   if (!written) LOG(ERROR) << "Cannot write a model to " << directory;

@@ -11,8 +11,11 @@
 #include <utility>
 
 #include "absl/container/flat_hash_map.h"
+#include "absl/strings/str_join.h"
 #include "base/logging.h"
+#include "inputmethod/keyboard/decoder/fst/proto/syllable-set.pb.h"
 #include "speech/decoder2/key_pair_labels.h"
+#include "testing/syllables.h"
 
 namespace fixtures {
 namespace {
@@ -116,16 +119,21 @@ void AddSpelling(const Spelling& spelling, ExtraSymbols* symbols, fst::StdVector
   }
 }
 
-void AddExtras(const ModelExtras& extras, ExtraSymbols* symbols, fst::StdVectorFst* lexicon) {
+// `outputs` holds those of the lexicon, by provisional label from 1 on.
+void AddExtras(const ModelExtras& extras, std::vector<std::string>* outputs,
+               fst::StdVectorFst* lexicon) {
+  ExtraSymbols symbols(outputs->size() + 1);
   if (extras.literals) {
     const int begin = lexicon->AddState();
-    lexicon->AddArc(lexicon->Start(), Arc(kLiteralStart, symbols->Label(kLiteralBegin), 0, begin));
-    AddSpelling({kLiteralPrefix, kLiteralEnd, kLiteralEnd, begin}, symbols, lexicon);
+    lexicon->AddArc(lexicon->Start(), Arc(kLiteralStart, symbols.Label(kLiteralBegin), 0, begin));
+    AddSpelling({kLiteralPrefix, kLiteralEnd, kLiteralEnd, begin}, &symbols, lexicon);
   }
   if (extras.user_words) {
     const std::string prefix = kCharPrefix;
-    AddSpelling({kCharPrefix, prefix + "[[closure]]", prefix + "sil", kRoot}, symbols, lexicon);
+    AddSpelling({kCharPrefix, prefix + "[[closure]]", prefix + "sil", kRoot}, &symbols, lexicon);
   }
+  outputs->resize(outputs->size() + symbols.labels().size());
+  for (const auto& [symbol, label] : symbols.labels()) (*outputs)[label - 1] = symbol;
 }
 
 // How likely letters follow each other in words: each depends on the two before it.
@@ -268,6 +276,26 @@ std::shared_ptr<const fst::StdConstFst> BuildSpellingModel(
   fst::Connect(&lm);
   fst::ArcSort(&lm, fst::ILabelCompare<Arc>());
   return std::make_shared<const fst::StdConstFst>(lm);
+}
+
+// Ends words where their segments say so, and words of other symbols as they are.
+std::shared_ptr<const fst::StdConstFst> BuildWordEnds(fst::SymbolTable* symbols) {
+  const int32_t end_of_word = symbols->AddSymbol(kWordTerminator);
+  fst::StdVectorFst transform;
+  transform.AddStates(3);
+  transform.SetStart(0);
+  transform.SetFinal(0, Arc::Weight::One());
+  const auto add = [&](int from, const char* category, int to) {
+    const int32_t label = symbols->AddSymbol(category);
+    transform.AddArc(from, Arc(label, label, 0, to));
+  };
+  add(0, "[[begin]]", 1);
+  add(1, "[[rho]]", 1);
+  add(1, "[[end]]", 2);
+  add(0, "[[singleton]]", 2);
+  transform.AddArc(2, Arc(0, end_of_word, 0, 0));
+  fst::ArcSort(&transform, fst::ILabelCompare<Arc>());
+  return std::make_shared<const fst::StdConstFst>(transform);
 }
 
 // With the mark of what the segment is in its word.
@@ -417,10 +445,7 @@ KeyboardModel BuildKeyboardModel(const std::vector<WordCount>& words,
   std::vector<std::string> outputs;  // by provisional label, from 1 on
   for (const WordCount& w : typable) outputs.push_back(w.word);
   fst::StdVectorFst lexicon = BuildLexicon(outputs);
-  ExtraSymbols symbols(outputs.size() + 1);
-  AddExtras(extras, &symbols, &lexicon);
-  outputs.resize(outputs.size() + symbols.labels().size());
-  for (const auto& [symbol, label] : symbols.labels()) outputs[label - 1] = symbol;
+  AddExtras(extras, &outputs, &lexicon);
 
   KeyboardModel model;
   std::vector<int32_t> labels = SetLexicon(lexicon, outputs, &model);
@@ -475,7 +500,8 @@ KeyboardModel BuildCharacterModel(const std::vector<WordCount>& words) {
   return model;
 }
 
-KeyboardModel BuildSegmentModel(const std::vector<SegmentedWord>& words) {
+KeyboardModel BuildSegmentModel(const std::vector<SegmentedWord>& words,
+                                const ModelExtras& extras) {
   std::vector<std::string> outputs;  // by provisional label, from 1 on
   fst::StdVectorFst lexicon = EmptyLexicon();
   std::map<int32_t, int> after_key;  // states between two segments of a word
@@ -514,10 +540,12 @@ KeyboardModel BuildSegmentModel(const std::vector<SegmentedWord>& words) {
       previous = keys.back();
     }
   }
+  AddExtras(extras, &outputs, &lexicon);
 
   KeyboardModel model;
   SetLexicon(lexicon, outputs, &model);
   for (const char* symbol : {"<UNK>", kStart}) model.word_symbols.AddSymbol(symbol);
+  model.result_transform = BuildWordEnds(&model.word_symbols);
   std::vector<std::pair<std::vector<int32_t>, double>> spellings;
   for (const SegmentedWord& word : words) {
     auto& [labels, count] = spellings.emplace_back(std::vector<int32_t>(), word.count);
@@ -526,6 +554,30 @@ KeyboardModel BuildSegmentModel(const std::vector<SegmentedWord>& words) {
     }
   }
   model.lm = BuildSpellingModel(spellings);
+  return model;
+}
+
+KeyboardModel BuildSyllableModel(const std::vector<SpokenWord>& words) {
+  std::vector<std::string> typed, texts;
+  std::vector<WordCount> counts;
+  for (const SpokenWord& word : words) {
+    typed.push_back(absl::StrJoin(word.syllables, ""));
+    texts.push_back(word.text);
+    counts.push_back({word.text, word.count});
+  }
+  KeyboardModel model;
+  const std::vector<int32_t> labels = SetLexicon(BuildLexicon(typed), texts, &model);
+  for (const char* symbol : {"<UNK>", kStart}) model.word_symbols.AddSymbol(symbol);
+  model.lm = std::make_shared<const fst::StdConstFst>(BuildBigramModel(counts, {}, labels));
+
+  std::map<std::string, keyboard::decoder::fst::SyllableSet> syllables;
+  for (size_t i = 0; i < words.size(); ++i) {
+    if (words[i].syllables.size() > 1) continue;
+    auto* const syllable = syllables[typed[i]].add_syllables();
+    syllable->mutable_label_sequence()->add_label(labels[i]);
+    syllable->set_cost(i);
+  }
+  model.syllables = SyllableFile(syllables);
   return model;
 }
 

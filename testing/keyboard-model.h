@@ -40,8 +40,10 @@ struct KeyboardModel {
   fst::SymbolTable key_symbols;   // "<eps>", "sil", "a" to "z", "'", "-"
   fst::SymbolTable word_symbols;  // "<epsilon>", the words, "</S>", "<UNK>", "<S>"
   std::shared_ptr<const speech::CompactOLabelLookAheadFst> lexicon;
-  std::shared_ptr<const fst::StdConstFst> lm;        // state 0: no history, state 1: "<S>"
-  std::shared_ptr<const fst::StdConstFst> literals;  // null without them
+  std::shared_ptr<const fst::StdConstFst> lm;                // state 0: no history, state 1: "<S>"
+  std::shared_ptr<const fst::StdConstFst> literals;          // null without them
+  std::shared_ptr<const fst::StdConstFst> result_transform;  // null without one
+  std::string syllables;                                     // the bytes of "syllables.bin"
 
   int32_t Label(std::string_view word) const;  // -1 for an unknown word
   std::string Word(int32_t label) const;
@@ -66,12 +68,23 @@ KeyboardModel BuildKeyboardModel(const std::vector<WordCount>& words,
 inline constexpr char kWordTerminator[] = "_";
 KeyboardModel BuildCharacterModel(const std::vector<WordCount>& words);
 
-// A model that builds words of segments. Its parameters want to name BISE_LM.
+// A model that builds words of segments, with a transform that puts `kWordTerminator` behind each
+// word. Its parameters want to name both, as BISE_LM and `word_terminator_symbol`.
 struct SegmentedWord {
   std::vector<std::string> segments;
   double count = 0;
 };
-KeyboardModel BuildSegmentModel(const std::vector<SegmentedWord>& words);
+KeyboardModel BuildSegmentModel(const std::vector<SegmentedWord>& words,
+                                const ModelExtras& extras = {});
+
+// A model of words that are written otherwise than typed. Those of one syllable stand in its table
+// of syllables.
+struct SpokenWord {
+  std::vector<std::string> syllables;  // as typed
+  std::string text;
+  double count = 0;
+};
+KeyboardModel BuildSyllableModel(const std::vector<SpokenWord>& words);
 
 // The parameters of the fixture's models. What the user has typed once is expected again: the
 // engine's own settings want to see it about ten times.

@@ -449,15 +449,15 @@ void DecoderResultsResponseUpdater::ConsiderForCorrection(const DecodedCandidate
   const bool transliterates = params_->keyboard_mode() == Params::KEYBOARD_MODE_TRANSLITERATION;
   if (correction_decided_ || !params_->auto_correction() ||
       span_->source() == TextSpan::USER_EDIT || span_->touch_data().touch_points().empty() ||
-      (transliterates && !IsComposingPartialSelection(*context_)) ||
-      // What stands for the beginning alone would leave the rest behind.
-      (!transliterates && result.partial_selection_length() > 0)) {
+      (transliterates && !IsComposingPartialSelection(*context_))) {
     return;
   }
   if (text == input_->typed_text) {
     typed_text_seen_ = true;
     return;
   }
+  // What stands for the beginning alone would leave the rest behind.
+  if (!transliterates && result.partial_selection_length() > 0) return;
   correction_decided_ = true;
   if (!IsEligible(result, text)) return;
   candidate->set_autocorrect_eligible(true);

@@ -1,0 +1,120 @@
+// Typing with models that build their words of letters, of segments or of syllables.
+
+#include <gtest/gtest.h>
+
+#include <memory>
+#include <string>
+#include <string_view>
+
+#include "inputmethod/keyboard/decoder/bad_word/bad-word-service.h"
+#include "inputmethod/keyboard/decoder/fst/proto/fst-model-params.pb.h"
+#include "inputmethod/keyboard/decoder/fst/proto/partial-selection.pb.h"
+#include "inputmethod/keyboard/decoder/runtime5/decoder-assembly.h"
+#include "inputmethod/keyboard/decoder/runtime5/decoders.h"
+#include "speech/decoder2/fst_search_params.pb.h"
+#include "testing/files.h"
+#include "testing/keyboard-client.h"
+#include "testing/keyboard-model.h"
+#include "testing/languages.h"
+
+namespace keyboard {
+namespace decoder {
+namespace {
+
+using fixtures::KeyboardClient;
+
+// They offer candidates for the beginning of what is typed.
+class SubwordModelsTest : public testing::Test {
+ protected:
+  static fst::FstModelParams Params(fst::LmType type) {
+    fst::FstModelParams params = fixtures::SmallModelParams();
+    params.set_lm_type(type);
+    params.set_word_terminator_symbol(fixtures::kWordTerminator);
+    params.mutable_bikey_model_params()->set_lattice_literals_start_penalty(8);
+    params.mutable_search_params()
+        ->MutableExtension(speech_decoder::WordLatticeBacktraceParams::id)
+        ->set_use_input_labels(true);  // which keys were typed for which piece
+    params.set_enable_partial_selection(true);
+    params.set_streaming_window(0);  // or they come only with more suggestions
+    return params;
+  }
+
+  void LoadLetters() {
+    fst::FstModelParams params = Params(fst::CHAR_LM);
+    auto* const prefixes = params.MutableExtension(fst::PrefixPartialSelectionParams::id);
+    prefixes->set_max_prefix_words(2);
+    prefixes->set_prefix_cost_offset(-5);  // before whole words
+    Load("en", fixtures::BuildCharacterModel(fixtures::SmallWordCounts()), params);
+  }
+
+  void LoadSyllables() {
+    fst::FstModelParams params = Params(fst::WORD_LM);
+    params.MutableExtension(fst::SyllablePartialSelectionParams::id);
+    params.MutableExtension(fst::ReadingTextPartialSelectionParams::id);
+    Load("zh",
+         fixtures::BuildSyllableModel({{{"wo"}, "我", 20},
+                                       {{"men"}, "们", 10},
+                                       {{"wo", "men"}, "我们", 15},
+                                       {{"ni"}, "你", 15},
+                                       {{"hao"}, "好", 15},
+                                       {{"ni", "hao"}, "你好", 10}}),
+         params);
+  }
+
+  void Load(const std::string& language, const fixtures::KeyboardModel& model,
+            const fst::FstModelParams& params) {
+    ASSERT_TRUE(fixtures::WriteKeyboardModel(model, params, directory_.path()));
+    KeyboardDecoderParams session;
+    *session.add_language_params() = LanguageParams(language);
+    CreateDecoderSession(session, &decoders_, &bad_words_);
+    client_ = std::make_unique<KeyboardClient>(&decoders_);
+    ASSERT_TRUE(client_->LoadModel(language, directory_.path()));
+  }
+
+  // The text field with its cursor.
+  std::string Type(std::string_view text) {
+    client_->OpenField();
+    client_->Type(text);
+    return client_->field().line();
+  }
+
+  const fixtures::TemporaryDirectory directory_;
+  Decoders decoders_;
+  bad_word::BadWordServiceDelegator bad_words_;
+  std::unique_ptr<KeyboardClient> client_;
+};
+
+TEST_F(SubwordModelsTest, APickForTheBeginningLeavesTheRestToBeTypedOn) {
+  LoadLetters();
+  for (const int cursor : {3, 1, 0}) {
+    Type("wor");
+    client_->Select(cursor, cursor);
+    ASSERT_TRUE(client_->Pick("wo"));
+    EXPECT_EQ(client_->field().line(), "wo [r|]") << cursor;
+  }
+  LoadSyllables();
+  Type("women");
+  ASSERT_TRUE(client_->Pick("wo"));
+  EXPECT_EQ(client_->field().line(), "wo[men|]");
+}
+
+TEST_F(SubwordModelsTest, APickOfAllThatIsTypedLeavesNothing) {
+  LoadSyllables();
+  Type("wo");
+  ASSERT_TRUE(client_->Pick("wo"));
+  EXPECT_EQ(client_->field().line(), "wo[|]");
+}
+
+TEST_F(SubwordModelsTest, ABlankCorrectsToWholeWordsAlone) {
+  LoadLetters();
+  const auto candidate = [this](int i) { return client_->candidates()[i]; };
+  Type("ary");
+  EXPECT_EQ(candidate(1).text(), "a");
+  EXPECT_EQ(candidate(1).partial_selection_length(), 1);
+  EXPECT_EQ(Type("ary "), "are [|]");
+  EXPECT_EQ(Type("yo "), "yo [|]");  // the beginning of "you", but as typed
+}
+
+}  // namespace
+}  // namespace decoder
+}  // namespace keyboard
