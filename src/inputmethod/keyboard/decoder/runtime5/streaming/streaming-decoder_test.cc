@@ -478,6 +478,31 @@ TEST_F(StreamingDecoderTest, WhoChoosesDecidesWhatIsWritten) {
   }
 }
 
+TEST_F(StreamingDecoderTest, AChosenWordSetsTheLanguage) {
+  Load("en")->words = {{"the", 1}, {"was", 1}};
+  Load("de")->words = {{"der", 1}, {"was", 1}};
+  const auto choose = [this](const char* word, int language) {
+    InputContext context = Typed("[wax^]");
+    AddCandidate({{word}}, context.mutable_spans(0));
+    context.mutable_spans(0)->mutable_candidates(0)->set_locale_id(language);
+    decoder_->ApplySpanResults(&context, 0, 0, TextSpan::SUGGESTION, true);
+    return context.spans(0).current_locale_id();  // the language until then
+  };
+  const struct {
+    bool keeps_for_known_words;
+    const char* word;
+    int language;
+  } kCases[] = {{false, "was", 2}, {true, "was", 1}, {true, "der", 2}};
+  for (const auto& c : kCases) {
+    DecoderExperimentParams params;
+    params.set_keep_language_for_known_words(c.keeps_for_known_words);
+    decoder_->SetDecoderExperimentParams(params);
+    choose("the", 1);
+    choose(c.word, 2);
+    EXPECT_EQ(choose("the", 1), c.language) << c.word;
+  }
+}
+
 TEST_F(StreamingDecoderTest, ACorrectionKeepsWhatItReplaces) {
   Load("en");
   InputContext context = Typed("key| |[board^]");
