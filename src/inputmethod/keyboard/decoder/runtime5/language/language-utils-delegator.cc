@@ -1,6 +1,7 @@
 #include "inputmethod/keyboard/decoder/runtime5/language/language-utils-delegator.h"
 
 #include <algorithm>
+#include <set>
 #include <utility>
 
 #include "base/logging.h"
@@ -65,7 +66,7 @@ std::vector<std::string> LanguageUtilsDelegator::GetLanguages() const {
 
 int LanguageUtilsDelegator::NumLanguages() const {
   MutexLock lock(&mutex_);
-  return static_cast<int>(languages_.size());
+  return std::set<std::string_view>(languages_.begin(), languages_.end()).size();
 }
 
 const LanguageUtilsInterface* LanguageUtilsDelegator::LanguageUtilsForIndex(int language) const {

@@ -34,6 +34,7 @@ class LanguageUtilsDelegator : public LanguageUtilsInterface {
   // Gives the language the next number. One that two decoders speak has two.
   void AddLanguage(std::string_view name);
   std::vector<std::string> GetLanguages() const;
+  // Counts each language once.
   int NumLanguages() const;
 
   // The main language for an unknown number. Never null.

@@ -29,7 +29,7 @@ TEST_F(LanguageUtilsDelegatorTest, AsksTheLanguageWithTheNumber) {
   LanguageUtilsDelegator languages(Make("en"));
   languages.AddDelegate(Make("fr"));
   for (const char* name : {"en_US", "en_US", "fr"}) languages.AddLanguage(name);
-  EXPECT_EQ(languages.NumLanguages(), 3);
+  EXPECT_EQ(languages.NumLanguages(), 2);
   EXPECT_EQ(languages.GetLanguageCodeForIndex(0), "");
   EXPECT_EQ(languages.GetLanguageCodeForIndex(2), "en_US");
   EXPECT_EQ(languages.GetLanguageCodeForIndex(3), "fr");

@@ -312,11 +312,15 @@ void PelltraxLogger::LogLanguageSwitch(const TextSpan& span, int previous_langua
   } else if (previous_language == language) {
     return;
   }
+  // Two decoders may speak the same language.
+  const std::string from = language_utils_->GetLanguageCodeForIndex(previous_language);
+  const std::string to = language_utils_->GetLanguageCodeForIndex(language);
+  if (from == to) return;
   TalvexKeyboard record;
   AutoLanguageSwitchMetadata* const change = record.mutable_auto_language_switch_metadata();
   change->set_kind(kind);
-  change->set_previous_language(language_utils_->GetLanguageCodeForIndex(previous_language));
-  change->set_language(language_utils_->GetLanguageCodeForIndex(language));
+  change->set_previous_language(from);
+  change->set_language(to);
   change->set_is_gesture(typed.source() == TextSpan::GESTURE);
   Send(kLanguageSwitched, std::move(record));
 }

@@ -312,6 +312,10 @@ TEST_F(PelltraxLoggerTest, ReportsSwitchesBetweenLanguages) {
   context.mutable_spans(3)->set_current_locale_id(1);
   const MetricsInfo info = Record([&] { logger_.LogLanguageSwitching(4, context); });
   EXPECT_EQ(Text(info), "184 186 ");
+
+  languages_.AddLanguage("en");  // another decoder for it
+  add_word(TextSpan::TAP, 3);
+  EXPECT_EQ(kind_and_languages(5), "") << "from English to English";
 }
 
 TEST_F(PelltraxLoggerTest, ReportsTheWordThatIsBeingTyped) {
