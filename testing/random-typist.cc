@@ -255,6 +255,12 @@ class Typist {
     const std::string known = Clean(JoinTexts(SpansBetween(context, first, size)));
     const std::string all = old.before + old.selected + old.after;
     CleanText expected = {all.substr(0, all.size() - known.size()) + last_word_, "", after};
+    if (candidate->partial_selection_length() > 0) {  // for the first characters alone
+      std::vector<int32_t> rest = CodepointsFromUtf8(context.spans(position->span).text());
+      const size_t length = std::min<size_t>(candidate->partial_selection_length(), rest.size());
+      rest.erase(rest.begin(), rest.begin() + length);
+      expected.before += Clean(CodepointsToUtf8(rest));
+    }
     if (position->span != LastComposingSpanIndex(context)) {  // the cursor need not go there
       const CleanText text = Text();
       if (text.before + text.after == expected.before + expected.after) expected = text;
@@ -270,6 +276,9 @@ class Typist {
     done_ = "gesture " + word;
     client_.Gesture(word);
     last_word_ = Clean(word);
+    if (!options_.knows_gestures && absl::StartsWith(Text().before, old.before)) {
+      last_word_ = Text().before.substr(old.before.size());
+    }
     return Expect({old.before + last_word_, "", old.after});
   }
 

@@ -26,6 +26,7 @@ struct TypistOptions {
   std::string language = "en";  // whose letters are typed
   keyboard::decoder::KeyboardRuntimeParams params;
   bool knows_corrections = true;  // they only append the extra letter
+  bool knows_gestures = true;     // they become the word that was drawn
 };
 
 // What a step needs of the world: a fresh session for each run.

@@ -5,6 +5,8 @@
 #include <memory>
 #include <string>
 #include <string_view>
+#include <utility>
+#include <vector>
 
 #include "inputmethod/keyboard/decoder/bad_word/bad-word-service.h"
 #include "inputmethod/keyboard/decoder/fst/proto/fst-model-params.pb.h"
@@ -16,6 +18,7 @@
 #include "testing/keyboard-client.h"
 #include "testing/keyboard-model.h"
 #include "testing/languages.h"
+#include "testing/random-typist.h"
 
 namespace keyboard {
 namespace decoder {
@@ -44,7 +47,21 @@ class SubwordModelsTest : public testing::Test {
     auto* const prefixes = params.MutableExtension(fst::PrefixPartialSelectionParams::id);
     prefixes->set_max_prefix_words(2);
     prefixes->set_prefix_cost_offset(-5);  // before whole words
-    Load("en", fixtures::BuildCharacterModel(fixtures::SmallWordCounts()), params);
+    std::vector<fixtures::WordCount> words = fixtures::SmallWordCounts();
+    words.insert(words.end(), {{"more", 20}, {"robber", 8}, {"area", 8}});
+    Load("en", fixtures::BuildCharacterModel(words), params);
+  }
+
+  void LoadSegments() {
+    Load("en",
+         fixtures::BuildSegmentModel({{{"hel", "lo"}, 20},
+                                      {{"he"}, 10},
+                                      {{"more"}, 10},
+                                      {{"rob", "ber"}, 8},
+                                      {{"a", "rea"}, 8},
+                                      {{"a"}, 5}},
+                                     {/*literals=*/false, /*user_words=*/true}),
+         Params(fst::BISE_LM));
   }
 
   void LoadSyllables() {
@@ -57,6 +74,8 @@ class SubwordModelsTest : public testing::Test {
                                        {{"wo", "men"}, "我们", 15},
                                        {{"ni"}, "你", 15},
                                        {{"hao"}, "好", 15},
+                                       {{"an"}, "安", 8},
+                                       {{"hel", "lo"}, "hello", 5},
                                        {{"ni", "hao"}, "你好", 10}}),
          params);
   }
@@ -64,11 +83,15 @@ class SubwordModelsTest : public testing::Test {
   void Load(const std::string& language, const fixtures::KeyboardModel& model,
             const fst::FstModelParams& params) {
     ASSERT_TRUE(fixtures::WriteKeyboardModel(model, params, directory_.path()));
-    KeyboardDecoderParams session;
-    *session.add_language_params() = LanguageParams(language);
-    CreateDecoderSession(session, &decoders_, &bad_words_);
+    StartSession(language, &decoders_);
     client_ = std::make_unique<KeyboardClient>(&decoders_);
-    ASSERT_TRUE(client_->LoadModel(language, directory_.path()));
+  }
+
+  void StartSession(const std::string& language, Decoders* decoders) {
+    KeyboardDecoderParams params;
+    *params.add_language_params() = LanguageParams(language);
+    CreateDecoderSession(params, decoders, &bad_words_);
+    EXPECT_TRUE(KeyboardClient(decoders).LoadModel(language, directory_.path()));
   }
 
   // The text field with its cursor.
@@ -76,6 +99,27 @@ class SubwordModelsTest : public testing::Test {
     client_->OpenField();
     client_->Type(text);
     return client_->field().line();
+  }
+
+  // Without corrections the text is known to the letter.
+  void TypeAtRandom(const std::string& language) {
+    for (const bool corrects : {false, true}) {
+      fixtures::TypistOptions options;
+      options.language = language;
+      options.knows_corrections = !corrects;
+      options.knows_gestures = false;
+      options.params = fixtures::UsualRuntimeParams();
+      options.params.set_auto_correction(corrects);
+      const auto make_session = [&](const fixtures::TypistOptions&) {
+        auto decoders = std::make_unique<Decoders>();
+        StartSession(language, decoders.get());
+        return decoders;
+      };
+      EXPECT_EQ(fixtures::TypeAtRandom(options, make_session, /*seed=*/1, /*runs=*/20,
+                                       /*run_length=*/100),
+                "")
+          << corrects;
+    }
   }
 
   const fixtures::TemporaryDirectory directory_;
@@ -96,6 +140,17 @@ TEST_F(SubwordModelsTest, APickForTheBeginningLeavesTheRestToBeTypedOn) {
   Type("women");
   ASSERT_TRUE(client_->Pick("wo"));
   EXPECT_EQ(client_->field().line(), "wo[men|]");
+}
+
+TEST_F(SubwordModelsTest, APickForTheBeginningOfAGestureLeavesTheRest) {
+  LoadLetters();
+  client_->OpenField("erm");
+  client_->Select(0, 0);
+  client_->Gesture("hello");
+  ASSERT_EQ(client_->text(), "helloerm");
+  client_->Select(2, 2);
+  ASSERT_TRUE(client_->Pick("h"));
+  EXPECT_EQ(client_->field().line(), "h [elloerm|]");
 }
 
 TEST_F(SubwordModelsTest, APickOfAllThatIsTypedLeavesNothing) {

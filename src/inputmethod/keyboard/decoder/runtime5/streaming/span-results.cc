@@ -263,9 +263,11 @@ void StreamingDecoder::SetSpanLanguage(const DecodedCandidate& candidate, bool s
 bool StreamingDecoder::ApplyPartialCandidate(InputContext* context, int span_index,
                                              int candidate_index,
                                              const DecodedCandidate& candidate) {
-  const TextSpan::Source source = context->spans(span_index).source();
+  const TextSpan& span = context->spans(span_index);
+  const TextSpan::Source source = span.source();
   const int length = candidate.partial_selection_length();
-  if (source == TextSpan::GESTURE || length < 1) return false;
+  // Text joined to that of a gesture is read again as if it were typed.
+  if (span.touch_data().is_gesture() || length < 1) return false;
   SplitTextSpan(span_index, std::min(length, TextSpanCharLength(context->spans(span_index))),
                 context);
   const SpanGroup group = {candidate, SpanGroupsFromEnd(candidate), true, true};
