@@ -153,6 +153,15 @@ TEST_F(SubwordModelsTest, APickForTheBeginningOfAGestureLeavesTheRest) {
   EXPECT_EQ(client_->field().line(), "h [elloerm|]");
 }
 
+TEST_F(SubwordModelsTest, DictationReplacesAPartOfAWord) {
+  LoadSyllables();
+  Type("ai");  // a blank would make one character of it
+  client_->Select(1, 2);
+  client_->BeginDictation();
+  client_->Dictate("", "so");
+  EXPECT_EQ(client_->text(), "aso");
+}
+
 TEST_F(SubwordModelsTest, APickOfAllThatIsTypedLeavesNothing) {
   LoadSyllables();
   Type("wo");

@@ -1,5 +1,6 @@
 #include <utility>
 
+#include "inputmethod/keyboard/decoder/inputcontext/ic-utils.h"
 #include "inputmethod/keyboard/decoder/runtime5/android-decoder-wrapper.h"
 #include "inputmethod/keyboard/decoder/runtime5/transform/commit-transformer.h"
 #include "inputmethod/keyboard/decoder/runtime5/transform/voice-transformer.h"
@@ -15,7 +16,8 @@ VoiceTranscriptionResponse AndroidDecoderWrapper::OnVoiceTranscription(
   InputContext* const context = edit.after.get();
   switch (request.data().event()) {
     case VoiceTranscriptionData::VOICE_EVENT_BEGIN:
-      parts_.commit->ApplyAutocorrection(context);
+      // What is selected is about to be replaced, and may be a part of the word.
+      if (!HasSelection(*context)) parts_.commit->ApplyAutocorrection(context);
       parts_.voice->BeginVoiceInput(context);
       break;
     case VoiceTranscriptionData::VOICE_EVENT_TEXT:
