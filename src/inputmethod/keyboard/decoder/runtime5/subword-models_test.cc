@@ -5,7 +5,6 @@
 #include <memory>
 #include <string>
 #include <string_view>
-#include <utility>
 #include <vector>
 
 #include "inputmethod/keyboard/decoder/bad_word/bad-word-service.h"
@@ -194,6 +193,27 @@ TEST_F(SubwordModelsTest, ABlankCorrectsToWholeWordsAlone) {
   EXPECT_EQ(candidate(1).partial_selection_length(), 1);
   EXPECT_EQ(Type("ary "), "are [|]");
   EXPECT_EQ(Type("yo "), "yo [|]");  // the beginning of "you", but as typed
+}
+
+// Words of segments end where the result's transform says so, those of the user as they are.
+TEST_F(SubwordModelsTest, SegmentsAndTheUsersOwnWordsStandTogether) {
+  LoadSegments();
+  ASSERT_TRUE(client_->LoadUserHistory("en", directory_.path() + "/history"));
+  for (int i = 0; i < 3; ++i) Type("hello zorblax robber ");
+  EXPECT_EQ(Type("zorblx "), "zorblax [|]");
+  EXPECT_EQ(Type("hrllo zorblx robbet "), "hello zorblax robber [|]");
+  EXPECT_EQ(Type("hellorobber "), "hello robber [|]");
+  Type("hello ");
+  EXPECT_EQ(client_->suggestions()[0], "zorblax");
+}
+
+TEST_F(SubwordModelsTest, AnythingMayBeTyped) {
+  LoadLetters();
+  TypeAtRandom("en");
+  LoadSegments();
+  TypeAtRandom("en");
+  LoadSyllables();
+  TypeAtRandom("zh");
 }
 
 }  // namespace
