@@ -4,22 +4,25 @@
 #include <memory>
 #include <string_view>
 
-#include "inputmethod/keyboard/decoder/fst/context/word-context.h"
+#include "inputmethod/keyboard/decoder/fst/context/word-context-interface.h"
+#include "inputmethod/keyboard/decoder/fst/decoding-stack.h"
+#include "inputmethod/keyboard/decoder/fst/dynamic-oov-words.h"
+#include "inputmethod/keyboard/decoder/fst/fst-keyboard-decoder-interface.h"
 #include "inputmethod/keyboard/decoder/fst/latency-adapting-decoder.h"
+#include "inputmethod/keyboard/decoder/fst/model-words.h"
 #include "inputmethod/keyboard/decoder/fst/model/fst-model.h"
 #include "inputmethod/keyboard/decoder/fst/prediction/next-word-predictor-interface.h"
-#include "inputmethod/keyboard/decoder/fst/rescoring/dynamic-lm-rescoring-model.h"
 #include "inputmethod/keyboard/decoder/fst/result/fst-decoder-hypothesis.h"
-#include "inputmethod/keyboard/decoder/fst/words/char-to-word-fst.h"
 #include "inputmethod/keyboard/decoder/lm/dynamic/dynamic-lm.h"
+#include "inputmethod/keyboard/decoder/proto/keyboard.pb.h"
 #include "inputmethod/keyboard/decoder/proto/touch-points.pb.h"
 #include "inputmethod/keyboard/spatial_model/spatial-model.h"
 #include "speech/decoder2/fst_search_params.pb.h"
-#include "speech/portable/fst/augmented_symbol_table.h"
 
 namespace fixtures {
 
-// Types on QwertyLayout() with one keyboard model: the decoder and all that it needs.
+// Types on QwertyLayout() with what a decoder session decodes one language with, put together as
+// there, and nothing around it.
 class Typist {
  public:
   // What a caller may bring.
@@ -47,7 +50,7 @@ class Typist {
                                         const speech_decoder::FstSearchParams& params, Parts parts);
 
   // The text before the cursor; "<S>" stands for the start of a sentence.
-  void SetContext(std::string_view text) { context_->SetText(text); }
+  void SetContext(std::string_view text) { context().SetText(text); }
 
   // Up to 20 results, the best one first. Touches that go on where the last ones ended are decoded
   // from there on. For taps there can be completions, at the cost that the model puts on them.
@@ -56,7 +59,7 @@ class Typist {
 
   // What may follow the context, with its cost.
   keyboard::decoder::WordPredictions Predict(int32_t count) {
-    return next_words_->Predict(context_.get(), count);
+    return stack_->next_word_predictor->Predict(&context(), count);
   }
 
   // The user has typed this text so often, with "<S>" for the start of a sentence. Needs a model of
@@ -67,27 +70,24 @@ class Typist {
   bool AddWord(std::string_view word);
   bool RemoveWord(std::string_view word);
 
-  keyboard::decoder::fst::FstKeyboardDecoderInterface& decoder() { return *decoder_; }
-  keyboard::decoder::fst::WordContextInterface& context() { return *context_; }
+  keyboard::decoder::fst::FstKeyboardDecoderInterface& decoder() { return *stack_->decoder; }
+  keyboard::decoder::fst::WordContextInterface& context() { return *words_->context(); }
 
  private:
-  Typist() = default;
-  // Gives a word a label and makes it typable, from the next start of the search on. False in
-  // models without room for it.
-  bool AddSymbol(std::string_view word);
-  std::unique_ptr<keyboard::decoder::DynamicLmRescoringModel> MakeRescoring() const;
+  Typist(const keyboard::decoder::fst::FstModel& model,
+         const speech_decoder::FstSearchParams& params,
+         keyboard::decoder::lm::DynamicLm* user_model);
+  bool Init(Parts parts);
+  bool SearchAnew() { return decoder().SetSearchParams(params_, /*reset=*/true); }
 
-  const keyboard::decoder::fst::FstModel* model_;
-  speech_decoder::FstSearchParams params_;
-  keyboard::decoder::lm::DynamicLm* user_model_;
-  std::unique_ptr<speech::AugmentedSymbolTable> word_symbols_;
-  std::unique_ptr<keyboard::decoder::CharToWordFst> user_words_;  // null without room for them
-  std::unique_ptr<keyboard::decoder::fst::WordContextInterface> context_;
+  const keyboard::decoder::fst::FstModel& model_;
+  const speech_decoder::FstSearchParams params_;
+  const keyboard::decoder::KeyboardLayout layout_;
+  keyboard::decoder::lm::DynamicLm* const user_model_;
+  std::unique_ptr<keyboard::decoder::ModelWords> words_;
+  std::unique_ptr<keyboard::decoder::DynamicOovWords> user_words_;
   std::unique_ptr<keyboard::decoder::fst::SpatialModel> spatial_model_;
-  // The predictor has rescoring of its own, so that it does not disturb the search.
-  std::unique_ptr<keyboard::decoder::DynamicLmRescoringModel> rescoring_;
-  std::unique_ptr<keyboard::decoder::NextWordPredictorInterface> next_words_;
-  std::unique_ptr<keyboard::decoder::fst::FstKeyboardDecoderInterface> decoder_;
+  std::unique_ptr<keyboard::decoder::DecodingStack> stack_;
 };
 
 }  // namespace fixtures

@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "base/logging.h"
+#include "inputmethod/keyboard/decoder/fst/fst-keyboard-decoder.h"
 #include "inputmethod/keyboard/decoder/fst/prediction/multi-word-predictor-factory.h"
 #include "inputmethod/keyboard/decoder/fst/prediction/next-word-predictor-factory.h"
 #include "inputmethod/keyboard/decoder/fst/prediction/subword-completion-predictor.h"
@@ -70,12 +71,30 @@ std::unique_ptr<MultiWordPredictorInterface> MakePhrases(
   return MakeMultiWordPredictor(parts, stack.model->params(), params);
 }
 
+std::unique_ptr<fst::FstKeyboardDecoderInterface> MakeDecoder(
+    const DecodingStackParts& stack, std::unique_ptr<DynamicLmRescoringModel> user_models,
+    NextWordPredictorInterface* next_word_predictor) {
+  fst::FstKeyboardDecoderParts parts;
+  parts.model = stack.model;
+  parts.search_params = *stack.search_params;
+  parts.word_symbols = stack.words->symbols();
+  parts.extra_lm = &stack.user_words->fst();
+  parts.layout = stack.layout;
+  parts.spatial_model = stack.spatial_model;
+  parts.rescoring_model = std::move(user_models);
+  parts.completion_factory = CompletionFactoryFor(*stack.model, next_word_predictor);
+  auto decoder = fst::FstKeyboardDecoder::Create(std::move(parts));
+  if (decoder == nullptr) return nullptr;
+  return std::make_unique<fst::LatencyAdaptingDecoder>(
+      std::move(decoder), *stack.search_params, stack.model->params().latency_adaptation_params(),
+      stack.clock);
+}
+
 }  // namespace
 
 std::unique_ptr<DecodingStack> BuildDecodingStack(const DecodingStackParts& parts,
                                                   const DecoderExperimentParams& experiments,
-                                                  const DecoderAdaptationParams& adaptation,
-                                                  const fst::FstKeyboardDecoderFactory& factory) {
+                                                  const DecoderAdaptationParams& adaptation) {
   auto stack = std::make_unique<DecodingStack>();
   std::unique_ptr<DynamicLmRescoringModel> user_models = MakeUserModels(parts, adaptation);
   stack->user_models = user_models.get();
@@ -88,16 +107,7 @@ std::unique_ptr<DecodingStack> BuildDecodingStack(const DecodingStackParts& part
       << "Unable to create next word predictor for lm_type " << parts.model->params().lm_type();
   stack->multi_word_predictor = MakePhrases(stack->next_word_predictor.get(), parts, experiments);
 
-  fst::FstKeyboardDecoderParts decoder;
-  decoder.model = parts.model;
-  decoder.search_params = *parts.search_params;
-  decoder.word_symbols = parts.words->symbols();
-  decoder.extra_lm = &parts.user_words->fst();
-  decoder.layout = parts.layout;
-  decoder.spatial_model = parts.spatial_model;
-  decoder.rescoring_model = std::move(user_models);
-  decoder.completion_factory = CompletionFactoryFor(*parts.model, stack->next_word_predictor.get());
-  stack->decoder = factory(std::move(decoder));
+  stack->decoder = MakeDecoder(parts, std::move(user_models), stack->next_word_predictor.get());
   if (stack->decoder == nullptr) return nullptr;
   if (stack->user_models != nullptr && parts.model->params().has_unigram_updater_params()) {
     FavourUserWords(*stack->user_models, *parts.words, stack->decoder.get());

@@ -4,8 +4,10 @@
 #include <memory>
 #include <vector>
 
+#include "base/timer.h"
 #include "inputmethod/keyboard/decoder/fst/dynamic-oov-words.h"
 #include "inputmethod/keyboard/decoder/fst/fst-keyboard-decoder-interface.h"
+#include "inputmethod/keyboard/decoder/fst/latency-adapting-decoder.h"
 #include "inputmethod/keyboard/decoder/fst/model-words.h"
 #include "inputmethod/keyboard/decoder/fst/model/fst-model.h"
 #include "inputmethod/keyboard/decoder/fst/prediction/multi-word-predictor-interface.h"
@@ -43,13 +45,14 @@ struct DecodingStackParts {
   ModelWords* words = nullptr;
   DynamicOovWords* user_words = nullptr;
   std::vector<lm::DynamicLm*> user_models;
+  // Tells how long decodes take.
+  fst::LatencyAdaptingDecoder::Clock clock = CycleClockNow;
 };
 
 // Null when the model cannot be decoded with. Also makes the words of the user's models decodable.
 std::unique_ptr<DecodingStack> BuildDecodingStack(const DecodingStackParts& parts,
                                                   const DecoderExperimentParams& experiments,
-                                                  const DecoderAdaptationParams& adaptation,
-                                                  const fst::FstKeyboardDecoderFactory& factory);
+                                                  const DecoderAdaptationParams& adaptation);
 
 }  // namespace decoder
 }  // namespace keyboard

@@ -27,12 +27,12 @@ SpellingLookupFn SpellingsOf(const fst::FstModel& model) {
 }  // namespace
 
 DynamicOovWords::DynamicOovWords(const KeyboardDecoderParams& params, const fst::FstModel* model,
-                                 ModelWords* words, lm::DynamicLmManager* user_models)
+                                 ModelWords* words, IsUserWord is_user_word)
     : new_vocabulary_budget_ms_(params.new_vocabulary_budget_ms()),
       refresh_budget_ms_(params.vocabulary_refresh_budget_ms()),
       lm_type_(model->params().lm_type()),
       words_(CHECK_NOTNULL(words)),
-      user_models_(CHECK_NOTNULL(user_models)) {
+      is_user_word_(std::move(is_user_word)) {
   const fst::FstModelParams& model_params = model->params();
   const std::vector<std::string> optional_chars(model_params.oov_word_characters().begin(),
                                                 model_params.oov_word_characters().end());
@@ -99,7 +99,7 @@ bool DynamicOovWords::AddPath(const std::string& word) {
 }
 
 bool DynamicOovWords::RemoveWord(std::string_view word) {
-  if (user_models_->ContainsTerm(word)) return false;
+  if (is_user_word_(word)) return false;
   const std::string text(word);
   const bool was_pending = pending_.erase(text) > 0;
   const int64_t label = words_->symbols()->GetAddedSymbols().Find(text);
@@ -109,7 +109,7 @@ bool DynamicOovWords::RemoveWord(std::string_view word) {
 std::vector<std::string> DynamicOovWords::GetForgottenWords() const {
   std::vector<std::string> words;
   const auto add_if_forgotten = [&](std::string word) {
-    if (!IsMarker(word) && !user_models_->ContainsTerm(word)) words.push_back(std::move(word));
+    if (!IsMarker(word) && !is_user_word_(word)) words.push_back(std::move(word));
   };
   for (const std::string& word : pending_) add_if_forgotten(word);
   for (const auto& entry : words_->symbols()->GetAddedSymbols()) add_if_forgotten(entry.Symbol());

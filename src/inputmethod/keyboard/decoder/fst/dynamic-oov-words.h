@@ -4,6 +4,7 @@
 #include <fst/vector-fst.h>
 
 #include <cstdint>
+#include <functional>
 #include <memory>
 #include <string>
 #include <string_view>
@@ -13,7 +14,6 @@
 #include "inputmethod/keyboard/decoder/fst/model-words.h"
 #include "inputmethod/keyboard/decoder/fst/model/fst-model.h"
 #include "inputmethod/keyboard/decoder/fst/words/char-to-word-fst.h"
-#include "inputmethod/keyboard/decoder/lm/dynamic/dynamic-lm-manager.h"
 #include "inputmethod/keyboard/decoder/proto/keyboard-decoder-params.pb.h"
 
 namespace keyboard {
@@ -26,9 +26,12 @@ namespace decoder {
 // be decoded while words come or go.
 class DynamicOovWords {
  public:
-  // All pointers must outlive this object.
+  // Whether one of the user's open models has the word.
+  using IsUserWord = std::function<bool(std::string_view word)>;
+
+  // Both pointers must outlive this object.
   DynamicOovWords(const KeyboardDecoderParams& params, const fst::FstModel* model,
-                  ModelWords* words, lm::DynamicLmManager* user_models);
+                  ModelWords* words, IsUserWord is_user_word);
 
   const ::fst::StdVectorFst& fst() const;
 
@@ -55,7 +58,7 @@ class DynamicOovWords {
   const int32_t refresh_budget_ms_;
   const fst::LmType lm_type_;
   ModelWords* const words_;
-  lm::DynamicLmManager* const user_models_;
+  const IsUserWord is_user_word_;
   absl::flat_hash_set<std::string> pending_;
   // One of them is there: models of characters have labels for these, not for words.
   std::unique_ptr<CharToWordFst> word_paths_;

@@ -5,7 +5,6 @@
 #include <fst/symbol-table.h>
 
 #include <cstdint>
-#include <functional>
 #include <memory>
 #include <string>
 #include <string_view>
@@ -89,10 +88,6 @@ class FstKeyboardDecoderInterface {
   // Makes a word likelier (`add`), or as likely as before.
   virtual bool UpdateUnigram(int32_t label, std::string_view text, bool add) = 0;
 };
-
-// Null when the model cannot be decoded with. What the parts point to must outlive the decoder.
-using FstKeyboardDecoderFactory =
-    std::function<std::unique_ptr<FstKeyboardDecoderInterface>(FstKeyboardDecoderParts parts)>;
 
 }  // namespace fst
 }  // namespace decoder

@@ -34,7 +34,7 @@ namespace fst {
 // Results use parts of the decoder and must not outlive it.
 class FstKeyboardDecoder : public FstKeyboardDecoderInterface {
  public:
-  // A FstKeyboardDecoderFactory.
+  // Null when the model cannot be decoded with. What the parts point to must outlive the decoder.
   static std::unique_ptr<FstKeyboardDecoder> Create(FstKeyboardDecoderParts parts);
 
   std::unique_ptr<FstDecoderResultInterface> Decode(const TouchPointRange& range,

@@ -53,11 +53,9 @@ TouchData TapsFor(std::string_view text, const KeyboardLayout& layout) {
 
 }  // namespace
 
-FstPersonalizedDecoder::FstPersonalizedDecoder(const PersonalizedDecoderOptions& options,
-                                               fst::FstKeyboardDecoderFactory decoder_factory)
+FstPersonalizedDecoder::FstPersonalizedDecoder(const PersonalizedDecoderOptions& options)
     : locale_(options.locale),
       decoder_params_(options.decoder_params),
-      decoder_factory_(std::move(decoder_factory)),
       user_models_(
           std::make_unique<lm::DynamicLmManager>(options.android_params, options.max_ngram_order)),
       experiment_params_(options.experiment_params) {}
@@ -121,8 +119,9 @@ bool FstPersonalizedDecoder::InitWords() {
   user_words_ = nullptr;
   words_ = ModelWords::Create(*model_);
   if (words_ == nullptr) return false;
-  user_words_ = std::make_unique<DynamicOovWords>(decoder_params_, model_.get(), words_.get(),
-                                                  user_models_.get());
+  user_words_ = std::make_unique<DynamicOovWords>(
+      decoder_params_, model_.get(), words_.get(),
+      [this](std::string_view word) { return user_models_->ContainsTerm(word); });
   return true;
 }
 
@@ -212,7 +211,7 @@ bool FstPersonalizedDecoder::TryInitializeDecoder() {
   parts.user_words = user_words_.get();
   parts.user_models = user_models_->GetAllLms();
   const lm::DynamicLmManager::Hold hold(*user_models_);
-  stack_ = BuildDecodingStack(parts, experiment_params_, adaptation_params_, decoder_factory_);
+  stack_ = BuildDecodingStack(parts, experiment_params_, adaptation_params_);
   if (stack_ == nullptr) return false;
   const float decoder_weight = model_->params().lattice_literals_start_penalty();
   const float total_weight = decoder_weight + spatial_model_->GetSpatialWeight();

@@ -31,8 +31,7 @@ namespace decoder {
 // search takes it exclusively.
 class FstPersonalizedDecoder : public PersonalizedDecoder {
  public:
-  FstPersonalizedDecoder(const PersonalizedDecoderOptions& options,
-                         fst::FstKeyboardDecoderFactory decoder_factory);
+  explicit FstPersonalizedDecoder(const PersonalizedDecoderOptions& options);
   ~FstPersonalizedDecoder() override;
 
   bool LoadModel(const std::string& path, const std::string& cache_dir,
@@ -113,7 +112,6 @@ class FstPersonalizedDecoder : public PersonalizedDecoder {
 
   const std::string locale_;
   const KeyboardDecoderParams decoder_params_;
-  const fst::FstKeyboardDecoderFactory decoder_factory_;
   const std::unique_ptr<lm::DynamicLmManager> user_models_;  // locks itself
 
   mutable Mutex mutex_;

@@ -1,5 +1,6 @@
 #include "inputmethod/keyboard/decoder/runtime5/fst/fst-personalized-decoder.h"
 
+#include <fst/vector-fst.h>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
@@ -148,10 +149,12 @@ TEST_F(PersonalizedDecoderTest, ModelsThatDontServeLeaveNone) {
   EXPECT_EQ(decoder->DecodeTouchData(Taps("gello"), "<S>", {}), nullptr);
 
   // A decoder that cannot be made takes what was made for it along.
-  FstPersonalizedDecoder refused(options_, [](fst::FstKeyboardDecoderParts) { return nullptr; });
+  auto model = fst::FstModel::LoadFromDirectory(ModelPath());
+  model->set_lexicon_fst(std::make_unique<const ::fst::StdVectorFst>(*model->lexicon_fst()));
+  FstPersonalizedDecoder refused(options_);
   refused.SetKeyboardLayout(fixtures::QwertyLayout());
   OpenUserModel(&refused, "history");
-  EXPECT_TRUE(refused.LoadModel(ModelPath(), "", nullptr));
+  EXPECT_TRUE(refused.SetModel(ModelPath(), std::move(model)));
   for (int i = 0; i < 2; ++i) {
     EXPECT_EQ(refused.DecodeTouchData(Taps("gello"), "<S>", {}), nullptr);
     EXPECT_EQ(refused.DecodeLiteral("", "<S>", {}), nullptr);
@@ -444,7 +447,7 @@ TEST_F(PersonalizedDecoderTest, DecodesWithWhatWasMadeElsewhere) {
   parts.layout = &layout;
   parts.spatial_model = &spatial_model;
   parts.completion_factory = speech_decoder::keyboard::MakeWordCompletionPredictor;
-  FstPersonalizedDecoder decoder(options_, nullptr);
+  FstPersonalizedDecoder decoder(options_);
   decoder.SetFstKeyboardDecoder(fst::FstKeyboardDecoder::Create(std::move(parts)),
                                 *model->lm_symbols());
   EXPECT_TRUE(Corrects(&decoder, "gello", "hello"));
