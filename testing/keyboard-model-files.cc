@@ -66,9 +66,9 @@ FstModelParams LargeModelParams(const ModelExtras& extras) {
   auto* const bikey_params = params.mutable_bikey_model_params();
   bikey_params->set_spatial_score_scale(3);
   bikey_params->set_max_key_cost(8.5);
-  bikey_params->set_transposition_cost(4.5);
-  bikey_params->set_omission_cost(6.4);
-  bikey_params->set_pair_cost(10);
+  bikey_params->set_transposition_cost(3.2);
+  bikey_params->set_omission_cost(6.2);
+  bikey_params->set_pair_cost(9);
   // A word costs this at its end when no space follows, so that "cannot" is no "can not".
   bikey_params->set_tap_special_cost_2(4.5);
 

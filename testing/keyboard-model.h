@@ -90,9 +90,9 @@ KeyboardModel BuildSyllableModel(const std::vector<SpokenWord>& words);
 // engine's own settings want to see it about ten times.
 keyboard::decoder::fst::FstModelParams SmallModelParams();
 
-// Those of models with the vocabulary of a language. The beam is one that keeps typing quick. The
-// kinds of slips cost about the same: with so many words, the dearest kind would else always be
-// taken for another word with a slip of the cheapest. `extras` are those of the model.
+// Those of models with the vocabulary of a language. The beam is one that keeps typing quick. What
+// each kind of slip costs was tried on sentences and misspelled words: cheaper ones mend more of
+// these and spoil more words that were meant as typed. `extras` are those of the model.
 keyboard::decoder::fst::FstModelParams LargeModelParams(const ModelExtras& extras = {});
 
 // Writes a model directory as the engine loads it, and makes the directory if need be. What an

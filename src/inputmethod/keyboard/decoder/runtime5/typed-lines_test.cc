@@ -157,7 +157,7 @@ TEST_F(TypedLinesTest, CorrectsSlips) {
 
 TEST_F(TypedLinesTest, AddsMissingSpacesOnly) {
   const std::pair<const char*, const char*> kCases[] = {
-      {"thankyou ", "thank you "}, {"shouldigo ", "should I go "},
+      {"thankyou ", "thank you "}, {"wheniwas ", "when I was "},
       {"infact ", "in fact "},     {"cannot ", "cannot "},
       {"into ", "into "},          {"today ", "today "}};
   for (const auto& [typed, text] : kCases) {
