@@ -128,7 +128,11 @@ void RuntimeEngineGraph::RunInferenceEngines(const std::vector<EngineType>& type
   std::vector<std::unique_ptr<Future>> answers;
   for (const EngineType type : types) {
     const auto node = nodes_.find(type);
-    if (node == nodes_.end()) continue;  // removed since it was asked
+    if (node == nodes_.end()) {  // removed since it was asked
+      VLOG(2) << "RuntimeEngineGraph::RunInferenceEngine(): Invalid engine pointer for"
+              << EngineTypeName(type);
+      continue;
+    }
     auto promise = std::make_shared<Promise>();
     answers.push_back(*promise->GetFuture());
     // When the worker refuses the job, the promise goes with it and is broken.

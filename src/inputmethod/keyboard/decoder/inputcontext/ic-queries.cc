@@ -240,7 +240,12 @@ std::optional<int32_t> GetCodepointBeforeCursor(const InputContext& context, int
   for (auto span = spans.rbegin(); span != spans.rend(); ++span) {
     const std::vector<int32_t> codepoints = TextSpanCodepoints(**span);
     seen += static_cast<int>(codepoints.size());
-    if (seen > n) return codepoints[seen - n - 1];
+    if (seen > n) {
+      const int index = seen - n - 1;
+      VLOG(2) << "operating span text: " << (*span)->text();
+      VLOG(2) << "operating span end of selection character index: " << index;
+      return codepoints[index];
+    }
   }
   VLOG(2) << "Could not find a nonempty TextSpan before the cursor";
   return std::nullopt;

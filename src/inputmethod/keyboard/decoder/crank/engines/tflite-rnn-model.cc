@@ -94,7 +94,7 @@ std::vector<TokenPrediction> TFLiteRnnModel::RunInference(const std::vector<int3
 bool TFLiteRnnModel::Step(int32_t token, std::vector<TokenPrediction>* predictions) {
   *static_cast<int32_t*>(TfLiteTensorData(interpreter_->Input(0))) = token;
   if (!interpreter_->Invoke()) {
-    VLOG(2) << "RunInference(), " << engine_
+    VLOG(2) << "RunInferenceNotThreadSafe(), " << engine_
             << ": tflite inference failed. Returning no results and model state is unchanged.";
     return false;
   }

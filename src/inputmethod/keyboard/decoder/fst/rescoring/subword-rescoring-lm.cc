@@ -23,12 +23,14 @@ uint32_t HashStep(uint32_t hash, int32_t label) {
 }  // namespace
 
 util::Status SubwordRescoringLm::InitializeLm(const speech_decoder::RescoringLmParams& params) {
+  VLOG(1) << "AbstractSubwordRescoringLm::Initialize";
   const util::Status status = words_->Initialize(params);
   if (status.ok()) Reset();
   return status;
 }
 
 void SubwordRescoringLm::Reset() {
+  VLOG(1) << "AbstractSubwordRescoringLm::Reset";
   words_->Reset();
   states_.clear();
   hashes_.clear();
@@ -61,13 +63,17 @@ bool SubwordRescoringLm::ScoreNextWord(int32_t state, int32_t label, float cost,
   State next = states_[state];
   next.pieces.push_back(label);
   next.cost += cost;
+  VLOG(3) << "Lookup history=" << state << " label=" << label << " cost_accumulated=" << next.cost;
   if (role == Role::kPiece) {
     scores->assign(num_scores, kNoScore);
     *next_state = AddState(hash, std::move(next));
+    VLOG(3) << "rescoring prefix: " << WordOf(states_[*next_state].pieces)
+            << " new_history = " << *next_state;
     return true;
   }
 
   const int32_t word = role == Role::kWord ? label : FindWord(WordOf(next.pieces));
+  VLOG(3) << "rescoring word: " << WordOf(next.pieces) << " = " << word;
   const bool is_known =
       word >= 0 && words_->ScoreNextWord(states_[state].words, word, cost, scores, &next.words);
   // Where only the last words count, all ways to them are one.
@@ -151,7 +157,8 @@ CharSubwordRescoringLm::CharSubwordRescoringLm(std::unique_ptr<KeyboardRescoring
       separator_(separator),
       discounter_(discounter),
       main_lm_(main_lm, /*match_output=*/false) {
-  CHECK(!SupportsPartialRescoring());
+  CHECK(!SupportsPartialRescoring())
+      << "Partial rescoring support not yet implemented for CharSubwordRescoringLm";
 }
 
 SubwordRescoringLm::Role CharSubwordRescoringLm::RoleOf(int32_t label) const {

@@ -99,6 +99,8 @@ int KeyCorrectionSpatialModel::FindKeyAt(float x, float y) const {
 
 KeyCorrectionSpatialModel::KeyScores KeyCorrectionSpatialModel::GetNearestKeyIndexAndScores(
     float x, float y, int tapped_key) const {
+  VLOG(2) << KeyCorrectionUtils::DebugString(keyboard_layout_);
+  VLOG(2) << "Primary key: " << KeyCorrectionUtils::DebugString(keyboard_layout_.keys(tapped_key));
   KeyScores scores = {{tapped_key, gaussians_[tapped_key].Score(x, y)}};
   for (const int neighbour : neighbours_[tapped_key]) {
     if (SquaredDistance(keyboard_layout_.keys(neighbour), x, y) < reach_) {

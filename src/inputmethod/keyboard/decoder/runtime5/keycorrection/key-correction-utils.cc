@@ -62,6 +62,12 @@ std::string KeyCorrectionUtils::DebugString(const Key& key) {
                       " y=", key.y() - key.height() / 2, "..", key.y() + key.height() / 2, "]");
 }
 
+std::string KeyCorrectionUtils::DebugString(const KeyboardLayout& layout) {
+  std::string text = absl::StrCat("Size = ", layout.keys_size(), "\nKeys:\n");
+  for (const Key& key : layout.keys()) absl::StrAppend(&text, "--> ", DebugString(key), "\n");
+  return text;
+}
+
 }  // namespace keycorrection
 }  // namespace decoder
 }  // namespace keyboard

@@ -32,6 +32,7 @@ class KeyCorrectionUtils {
   void ReplaceTappedKey(const Key& key, TouchPoint* point) const;
 
   static std::string DebugString(const Key& key);
+  static std::string DebugString(const KeyboardLayout& layout);
 
  private:
   int32_t ToLowerCase(int32_t codepoint) const;

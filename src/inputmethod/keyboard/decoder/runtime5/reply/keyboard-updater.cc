@@ -105,7 +105,7 @@ DynamicKeyRules::DynamicKeyRules(const KeyboardLayout& layout) {
     const std::string text = ReplaceBackslashPlaceholder(dynamic_rule.pattern());
     const std::vector<int32_t> pattern = CodepointsFromUtf8(text);
     Rule rule = {std::make_shared<const RE2>(text + "$"),
-                 ReplaceBackslashPlaceholder(dynamic_rule.label())};
+                 ReplaceBackslashPlaceholder(dynamic_rule.value())};
     if (!rule.expression->ok()) continue;  // RE2 has logged it
     if (EndsInTwoPlainCharacters(pattern)) {
       by_ending_[LastTwoCharacters(pattern)].push_back(std::move(rule));

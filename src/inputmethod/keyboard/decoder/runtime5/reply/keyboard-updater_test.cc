@@ -56,7 +56,7 @@ TEST(KeyboardUpdaterTest, DynamicKeysFollowTheText) {
   const auto add_rule = [&](const char* pattern, const char* label) {
     DynamicRule* rule = layout.add_dynamic_rules();
     rule->set_pattern(pattern);
-    rule->set_label(label);
+    rule->set_value(label);
   };
   add_rule("(", "broken");
   add_rule("ka", "kaa");           // goes by its ending

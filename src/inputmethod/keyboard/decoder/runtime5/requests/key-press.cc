@@ -117,7 +117,9 @@ bool AndroidDecoderWrapper::HandleDelete(int repeat, DecoderResponseMetadata* me
     return true;
   }
   if (!HandleWordDelete(repeat, metadata, context)) {
-    parts_.deletion->Transform(context, NumCodepointsInLastCharacter(*context));
+    const int count = NumCodepointsInLastCharacter(*context);
+    VLOG(2) << "HandleCharacterDelete: " << count << " codepoints to delete";
+    parts_.deletion->Transform(context, count);
     metadata->set_delete_skipped(false);
   }
   AskForMoreText(*context, metadata);
@@ -133,6 +135,8 @@ bool AndroidDecoderWrapper::HandleWordDelete(int repeat, DecoderResponseMetadata
   if (span == nullptr) {
     LOG(WARNING) << "Could not find nonempty text span before cursor";
   } else if (TextSpanHasNoSpaceScriptChar(*span)) {
+    VLOG(2) << "Nonempty text span ~" << span->text()
+            << "~ contains unsegmented script. Not word deleting";
     return false;
   }
   if (!IsWordDeleteDue(params, repeat)) {
@@ -142,8 +146,14 @@ bool AndroidDecoderWrapper::HandleWordDelete(int repeat, DecoderResponseMetadata
   metadata->set_delete_skipped(false);
   parts_.language_utils->SplitCursorSpanIntoWords(context);
   const std::string text = GetTextPrecedingCursor(*context);
-  if (ContainsEmojiPart(text)) return false;
-  parts_.deletion->Transform(context, std::min(Utf8CodepointCount(text), kMaxDeletedWordLength));
+  VLOG(3) << "text preceding cursor: ~" << text << "~";
+  if (ContainsEmojiPart(text)) {
+    VLOG(2) << "text contains emoji; reverting to character delete: " << text;
+    return false;
+  }
+  const int count = std::min(Utf8CodepointCount(text), kMaxDeletedWordLength);
+  VLOG(3) << "sending " << count << " codepoints to delete transformer";
+  parts_.deletion->Transform(context, count);
   return true;
 }
 

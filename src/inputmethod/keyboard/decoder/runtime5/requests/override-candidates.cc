@@ -30,13 +30,18 @@ AndroidDecoderWrapper::Verdict AndroidDecoderWrapper::JudgeCandidate(
     DecodedCandidate* candidate) const {
   if (candidate->kind() == DecodedCandidate::KIND_PUNCTUATION ||
       candidate->kind() == DecodedCandidate::KIND_4) {
+    VLOG(2) << "Conv2Query/Punctuation candidate: skipping validation.";
     return Verdict::kKeepAsIs;
   }
   const SessionDecoderUtils utils = MakeDecoderUtils();
   if (IsFromAnotherSource(*candidate)) {
-    return utils.IsBlacklisted(candidate->text()) ? Verdict::kBlacklisted : Verdict::kKeep;
+    if (!utils.IsBlacklisted(candidate->text())) return Verdict::kKeep;
+    VLOG(2) << "External prediction '" << candidate->text()
+            << "' is ignored because it is blacklisted (exact match).";
+    return Verdict::kBlacklisted;
   }
   if (candidate->kind() != DecodedCandidate::KIND_TYPED_TEXT && candidate->lm_mask() == 0) {
+    VLOG(2) << "Skipping non-literal candidate without LM mask.";
     return Verdict::kDrop;
   }
   const VocabularyStoreInterface& vocabulary = *parts_.vocabulary_store;
@@ -44,7 +49,8 @@ AndroidDecoderWrapper::Verdict AndroidDecoderWrapper::JudgeCandidate(
   candidate->set_lm_mask(mask);
   if ((mask & ~vocabulary.GetRegisteredTypes()) != 0 && (mask & kMainModelBit) == 0) {
     VLOG(2) << "External prediction '" << candidate->text()
-            << "' is not present in the main LM. LM Mask: " << mask;
+            << "' is not present in the main LM. LM Mask: " << mask << " (0x" << std::hex << mask
+            << ")";
     return Verdict::kDrop;
   }
   const bool blacklisted =
@@ -64,10 +70,13 @@ OverrideDecodedCandidatesResponse AndroidDecoderWrapper::OverrideDecodedCandidat
           << " candidates";
   span->clear_candidates();
   span->clear_offered_candidates();
-  for (DecodedCandidate candidate : request.candidates()) {
+  for (int i = 0; i < request.candidates_size(); ++i) {
+    DecodedCandidate candidate = request.candidates(i);
+    VLOG(2) << "Candidate[" << i << "] = '" << candidate.text() << "'";
     const Verdict verdict = JudgeCandidate(&candidate);
     if (verdict == Verdict::kDrop) continue;
     if (verdict == Verdict::kBlacklisted) {
+      VLOG(2) << "Candidate[" << i << "] was omitted based on blacklist";
       metadata->add_blacklisted_texts(candidate.text());
       span->set_blacklisted_candidate_dropped(true);
       continue;
@@ -77,10 +86,14 @@ OverrideDecodedCandidatesResponse AndroidDecoderWrapper::OverrideDecodedCandidat
           ApplyContextCasing(*parts_.language_utils, candidate.text(), *context,
                              parts_.decoding_context->caps_mode(), /*keep_case=*/false);
       if (text != candidate.text()) {
+        VLOG(2) << "Capitalized text = '" << text << "'";
         const bool is_there =
             std::any_of(span->candidates().begin(), span->candidates().end(),
                         [&](const DecodedCandidate& other) { return other.text() == text; });
-        if (is_there) continue;
+        if (is_there) {
+          VLOG(2) << "Remove duplicate capitalized text: " << text;
+          continue;
+        }
         candidate.set_text(text);
       }
     }

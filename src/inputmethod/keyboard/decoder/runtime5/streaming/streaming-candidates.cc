@@ -63,7 +63,11 @@ StreamingDecoder::Candidates StreamingDecoder::BuildCandidates(const Hypotheses&
   for (const FstDecoderHypothesis& hypothesis : hypotheses) {
     DecodedCandidate candidate;
     if (hypothesis.alignment.empty()) {
-      if (hypothesis.text.empty()) continue;
+      if (hypothesis.text.empty()) {
+        VLOG(2) << "neither hypothesis.alignment nor hypothesis.decoder_result populated";
+        continue;
+      }
+      VLOG(2) << "hypothesis.alignment not populated for " << hypothesis.text;
       candidate = HypothesisToCandidate(hypothesis, separator);
     } else if (context.end_of_composing_span_index() - run_.start() == 1) {
       candidate = AlignmentToCandidate(hypothesis.alignment, separator);

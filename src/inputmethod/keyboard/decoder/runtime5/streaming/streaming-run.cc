@@ -2,6 +2,7 @@
 
 #include <utility>
 
+#include "base/logging.h"
 #include "inputmethod/keyboard/decoder/runtime5/language/language-utils-interface.h"
 
 namespace keyboard {
@@ -134,6 +135,9 @@ void StreamingRun::MergeSpans(int begin, int end) {
   const int first = begin - start_;
   const int last = end - start_ - 1;
   if (first < 0 || last < first || last >= static_cast<int>(span_ends_.size())) {
+    LOG(ERROR) << "Invalid indices: start=" << begin << " end=" << end
+               << " streaming_start_index=" << start_
+               << " span_to_frame_indices_size=" << span_ends_.size();
     Drop();
     return;
   }

@@ -63,11 +63,15 @@ bool AutospacePunctuationTransformer::ShouldAutospace(const TouchPoint& touch_po
             << "~";
     return false;
   }
+  VLOG(2) << "tapped code: " << code << "; literal ~"
+          << (touch_point.has_text() ? touch_point.text() : CodepointsToUtf8({code}))
+          << "~; is_candidate_for_autospace";
   if (!GetCodepointBeforeCursor(context, 1).has_value()) return false;
   const std::string word_and_punctuation = GetTextPrecedingCursor(context);
   VLOG(3) << "word_and_punctuation: ~" << word_and_punctuation << "~";
   const std::string_view word =
       FirstCharacters(word_and_punctuation, Utf8LengthInChars(word_and_punctuation) - 1);
+  VLOG(3) << "word before cursor: " << word;
   if (IsAutospaceCharacter(NthCodepointFromEnd(word, 0))) {
     VLOG(3) << "word before cursor ends in punctuation: ~" << word << "~";
     return true;
@@ -96,6 +100,7 @@ void AutospacePunctuationTransformer::Transform(const TouchData& touch_data,
   }
   const TextSpan* space = InsertSeparatorSpan(context->start_of_composing_span_index(),
                                               TextSpan::AUTOSPACE_AFTER_PUNCTUATION, context);
+  VLOG(3) << "Trying to log space committed in autospace transformer";
   if (pelltrax_logger_ != nullptr) pelltrax_logger_->LogSpaceCommitted(*space);
   const int next_word = context->start_of_composing_span_index();
   if (language_utils_->IsStartOfSentence(*context, next_word)) {
@@ -119,6 +124,7 @@ bool AutospacePunctuationTransformer::DeleteAutospace(InputContext* context) con
     return false;
   }
   VLOG(2) << "space_span_index: " << index;
+  VLOG(3) << "Trying to log space deleted in autospace transformer";
   if (pelltrax_logger_ != nullptr) pelltrax_logger_->LogSpaceDeleted(context->spans(index));
   DeleteSpan(index, /*keep_deleted=*/false, context);
   context->mutable_spans(context->start_of_composing_span_index())->clear_starts_sentence();
