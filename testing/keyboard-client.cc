@@ -74,6 +74,7 @@ bool KeyboardClient::LoadUserHistory(const std::string& language, const std::str
 
 void KeyboardClient::SetParams(const Params& params) {
   params_ = params;
+  leaves_spaces_ = false;
   decoders_->SetRuntimeParams(params);
 }
 
@@ -86,6 +87,7 @@ void KeyboardClient::LeaveSpacesToKeyboard(bool leave) {
 }
 
 void KeyboardClient::OpenField(std::string_view text) {
+  LeaveSpacesToKeyboard(false);
   field_ = TextField();
   field_.before = text;
   Parse(/*is_same_field=*/false);

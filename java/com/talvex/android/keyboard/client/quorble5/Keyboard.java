@@ -163,6 +163,7 @@ final class Keyboard {
 
   /** Enters a text field with the cursor behind this text. */
   void openField(String text) {
+    leaveSpacesToKeyboard(false);
     field = new TextField(text);
     ParseInputContextRequest request =
         ParseInputContextRequest.newBuilder()
