@@ -59,7 +59,7 @@ bool HasSizes(const KeyboardLayout& layout) {
 
 }  // namespace
 
-// What became of the taps, for the verbose log. Nothing counts what it says to be 0.
+// What became of the taps, for the verbose log.
 struct KeyCorrectionManager::Statistics {
   int64_t taps = 0;
   int64_t spatial_model_null = 0;
@@ -75,10 +75,8 @@ struct KeyCorrectionManager::Statistics {
 
   void Log() const {
     VLOG(1) << "\nProcessed touch_points so far = " << taps
-            << "\nnum_touch_points_xy_out_of_codepoint_key = 0"
             << "\nnum_spatial_model_null = " << spatial_model_null
             << "\nnum_no_original_key = " << no_original_key
-            << "\nnum_resets_in_simulated_ime = 0\nnum_no_predictions_from_decoder = 0"
             << "\nnum_key_correction_not_enabled = " << key_correction_not_enabled
             << "\nnum_no_key_predictions = " << no_key_predictions
             << "\nnum_key_in_predictions_cache = " << key_in_predictions_cache
@@ -86,7 +84,6 @@ struct KeyCorrectionManager::Statistics {
             << "\nnum_taps_on_prev_keys = " << taps_on_prev_keys
             << "\nnum_taps_on_functional_keys = " << taps_on_functional_keys
             << "\nnum_tries_to_key_correct = " << tries_to_key_correct
-            << "\nnum_special_keys_as_primary = 0\nnum_special_keys_rejected_as_nearby = 0"
             << "\nNum Keys Corrected = " << keys_corrected << "\n\n\n";
   }
 };
