@@ -86,9 +86,8 @@ LabelSequenceNextWordPredictor::Nbest LabelSequenceNextWordPredictor::WalkLm(
   int32_t state = start;
   for (int i = 0; state != kNoStateId && i <= kMaxBackOffs; ++i) {
     if (nbest.Full() && offset > nbest.Top().second.cost) break;
-    // Words without a context cost a penalty, which the cached list of the unigram state holds.
-    const bool holds_penalty = state == unigram_state && state != start;
-    if (InsertCached(state, holds_penalty ? offset - backoff_cost_ : offset, &nbest)) {
+    // The list of the unigram state holds the penalty that follows, and stays the dearer for it.
+    if (InsertCached(state, offset, &nbest)) {
       if (state == start) return nbest;
       break;
     }

@@ -133,6 +133,12 @@ TEST_F(CharLmTest, PredictsSpelledWords) {
   }
   EXPECT_EQ(predictor->WordsToLabels({"ac", "aw", "é"}), Labels("ac_é_"));
 
+  // The penalty for words without a context is in their list, and paid on top of backing off to it.
+  const auto with_list = MakePredictor();
+  with_list->PredictLabels({}, /*at_sentence_start=*/false, 3);
+  EXPECT_EQ(with_list->PredictLabels({}, /*at_sentence_start=*/true, 2),
+            (WordPredictions{{"ab", 21.5f}, {"ac", 22.5f}}));
+
   // What it has to say without a context serves the next one.
   fst::PrecomputedPredictionsData data = predictor->GetPrecomputedPredictionsData();
   fst::Prediction* const best = data.mutable_predictions_for_state(0)->mutable_prediction(0);

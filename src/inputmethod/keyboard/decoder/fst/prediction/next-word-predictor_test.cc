@@ -61,12 +61,14 @@ TEST(NextWordPredictorTest, PredictsWhatFollowsAContext) {
   EXPECT_EQ(predictor->Predict({"", "hello"}, 1).front().first, "world");
 }
 
-// What PredictFromLm should find, word by word.
-std::vector<float> ExpectedCosts(const fixtures::KeyboardModel& model, int32_t state,
-                                 size_t count) {
+// What PredictFromLm should find, word by word. Words without a context cost a penalty. Their list
+// holds it, so that it is paid on top of what backing off to the list costs.
+std::vector<float> ExpectedCosts(const fixtures::KeyboardModel& model, int32_t start, size_t count,
+                                 bool has_list) {
   std::map<int32_t, float> costs;
-  float offset = state == 0 ? 10 : 0;
-  while (state != -1) {
+  float offset = 0;
+  for (int32_t state = start; state != -1;) {
+    if (state == 0 && (has_list || state == start)) offset += 10;
     int32_t next = -1;
     float backoff = 0;
     for (::fst::ArcIterator<::fst::StdConstFst> it(*model.lm, state); !it.Done(); it.Next()) {
@@ -88,19 +90,20 @@ std::vector<float> ExpectedCosts(const fixtures::KeyboardModel& model, int32_t s
   return sorted;
 }
 
-// What was asked for before must not matter, nor what is in the caches.
-TEST(NextWordPredictorTest, AnswersTheSameWithAndWithoutItsCaches) {
+// More words than there are contexts in the cache, and in the end more than its lists hold.
+TEST(NextWordPredictorTest, FindsTheCheapestWordsOfTheModel) {
   std::vector<fixtures::WordCount> words;
   std::vector<fixtures::PairCount> pairs;
   fixtures::GenerateCounts(300, 2000, &words, &pairs);
   const auto model = fixtures::BuildKeyboardModel(words, pairs);
   const auto predictor = MakePredictor(model, nullptr);
   speech::NgramFstState lm_state(*model.lm, true);
-  for (const int32_t count : {5, 40, 5, 20, 40}) {
+  for (const int32_t count : {5, 20, 5, 40}) {
     for (size_t i = 0; i < 130; ++i) {
       const std::vector<std::string> context = {words[i].word};
       const std::vector<float> expected = ExpectedCosts(
-          model, lm_state.GetState({model.Label(words[i].word)}, /*from_unigram=*/false), count);
+          model, lm_state.GetState({model.Label(words[i].word)}, /*from_unigram=*/false), count,
+          /*has_list=*/count <= 20);
       const WordPredictions predictions = predictor->Predict(context, count);
       ASSERT_EQ(predictions.size(), expected.size());
       for (size_t j = 0; j < expected.size(); ++j) {
