@@ -183,6 +183,11 @@ TEST_F(SubwordModelsTest, APickOfAllThatIsTypedLeavesNothing) {
   Type("wo");
   ASSERT_TRUE(client_->Pick("wo"));
   EXPECT_EQ(client_->field().line(), "wo[|]");
+  LoadLetters();
+  Type("yo");
+  ASSERT_TRUE(client_->Pick("yo"));
+  client_->Type("are");
+  EXPECT_EQ(client_->field().line(), "yo [are|]");
 }
 
 TEST_F(SubwordModelsTest, ABlankCorrectsToWholeWordsAlone) {

@@ -268,8 +268,8 @@ bool StreamingDecoder::ApplyPartialCandidate(InputContext* context, int span_ind
   const int length = candidate.partial_selection_length();
   // Text joined to that of a gesture is read again as if it were typed.
   if (span.touch_data().is_gesture() || length < 1) return false;
-  SplitTextSpan(span_index, std::min(length, TextSpanCharLength(context->spans(span_index))),
-                context);
+  if (length >= TextSpanCharLength(span)) return false;  // nothing would be left
+  SplitTextSpan(span_index, length, context);
   const SpanGroup group = {candidate, SpanGroupsFromEnd(candidate), true, true};
   ApplyCandidateToSpan(group, candidate_index, source, context->mutable_spans(span_index));
   context->set_start_of_composing_span_index(span_index + 1);

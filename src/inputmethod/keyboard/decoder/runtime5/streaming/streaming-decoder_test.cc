@@ -534,14 +534,18 @@ TEST_F(StreamingDecoderTest, ACorrectionKeepsWhatItReplaces) {
 
 TEST_F(StreamingDecoderTest, CommitsTheBeginningOfASpan) {
   Load("en");
-  for (const int length : {4, 100}) {  // the length comes from the client
+  for (const int length : {4, 9, 100}) {  // the length comes from the client
     InputContext context = Typed("[goodnight^]");
     AddCandidate({{"good"}}, context.mutable_spans(0));
     context.mutable_spans(0)->mutable_candidates(0)->set_partial_selection_length(length);
     decoder_->ApplySpanResults(&context, 0, 0, TextSpan::SUGGESTION, true);
     EXPECT_EQ(context.spans(0).text(), "good");
-    EXPECT_EQ(context.spans(1).text(), length == 4 ? "night" : "");
-    EXPECT_EQ(context.start_of_composing_span_index(), 1);
+    const bool leaves_rest = length == 4;
+    ASSERT_EQ(context.spans_size(), leaves_rest ? 2 : 1);
+    EXPECT_EQ(context.start_of_composing_span_index(), leaves_rest ? 1 : 0);
+    if (leaves_rest) {
+      EXPECT_EQ(context.spans(1).text(), "night");
+    }
   }
 }
 
