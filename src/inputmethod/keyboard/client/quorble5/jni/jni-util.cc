@@ -13,6 +13,7 @@
 #include "inputmethod/keyboard/client/quorble5/jni/native-objects.h"
 #include "inputmethod/keyboard/decoder/crank/crank-dispatcher.h"
 #include "inputmethod/keyboard/decoder/lm/dynamic/dynamic-lm-wrapper.h"
+#include "inputmethod/keyboard/decoder/lm/dynamic/shared-dynamic-lm.h"
 #include "inputmethod/keyboard/decoder/metrics/metrics-manager.h"
 #include "inputmethod/keyboard/decoder/runtime5/crash/crash-handler.h"
 #include "inputmethod/keyboard/decoder/runtime5/crash/crash-mark.h"
@@ -45,6 +46,8 @@ jint Init(JNIEnv* env, jbyteArray crash_directory) {
   decoder::crash::InstallCrashHandler(ByteArrayToString(env, crash_directory));
   // What the user taught the old one would be out of reach.
   CallOn(dispatcher, [](auto& old) { old.FlushPersonalizedDataToDisk(); });
+  // It keeps its models open, and the host may replace their files.
+  decoder::lm::SharedDynamicLm::LeaveOpenModels();
   dynamic_lms = new decoder::lm::DynamicLmWrapper;
   dispatcher = MakeDispatcher().release();
   return JNI_VERSION_1_4;

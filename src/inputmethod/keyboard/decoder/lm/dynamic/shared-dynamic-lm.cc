@@ -28,19 +28,19 @@ class SharedDynamicLm::Models {
   template <typename Factory>
   bool Add(SharedDynamicLm* user, const Factory& make) {
     MutexLock lock(&mutex_);
-    std::unique_ptr<Model>& model = models_[user->descriptor_.file_path()];
+    std::shared_ptr<Model>& model = models_[user->descriptor_.file_path()];
     if (model == nullptr) {
       std::unique_ptr<DynamicLm> lm = make();
       if (lm == nullptr) {
         models_.erase(user->descriptor_.file_path());
         return false;
       }
-      model = std::make_unique<Model>();
+      model = std::make_shared<Model>();
       model->lm = std::move(lm);
     }
     auto& users = model->users;
     users.insert(user->user_ == User::kHost ? users.begin() : users.end(), user);
-    user->model_ = model.get();
+    user->model_ = model;
     if (users.back() == user) ApplySettings(*user);
     return true;
   }
@@ -50,11 +50,17 @@ class SharedDynamicLm::Models {
     auto& users = user->model_->users;
     const bool settings_held = users.back() == user;
     users.erase(std::find(users.begin(), users.end(), user));
-    if (users.empty()) {
-      models_.erase(user->descriptor_.file_path());
-    } else if (settings_held) {
-      ApplySettings(*users.back());
+    if (!users.empty()) {
+      if (settings_held) ApplySettings(*users.back());
+      return;
     }
+    const auto entry = models_.find(user->descriptor_.file_path());
+    if (entry != models_.end() && entry->second == user->model_) models_.erase(entry);
+  }
+
+  void Leave() {
+    MutexLock lock(&mutex_);
+    models_.clear();
   }
 
  private:
@@ -63,7 +69,7 @@ class SharedDynamicLm::Models {
   }
 
   Mutex mutex_;
-  StringMap<std::unique_ptr<Model>> models_;
+  StringMap<std::shared_ptr<Model>> models_;
 };
 
 SharedDynamicLm::SharedDynamicLm(User user, const LanguageModelDescriptor& descriptor,
@@ -92,6 +98,8 @@ std::unique_ptr<SharedDynamicLm> SharedDynamicLm::OpenCleared(
   shared->Clear();
   return shared;
 }
+
+void SharedDynamicLm::LeaveOpenModels() { Models::Get()->Leave(); }
 
 bool SharedDynamicLm::Flush() const {
   MutexLock writing(&model_->file_mutex);

@@ -29,6 +29,9 @@ class SharedDynamicLm {
   static std::unique_ptr<SharedDynamicLm> OpenCleared(User user,
                                                       const LanguageModelDescriptor& descriptor,
                                                       const DynamicLm::Options& options);
+  // From now on nobody gets a model that is open now: the next one to open its path reads the file.
+  // For a host that starts anew and never closes what it had.
+  static void LeaveOpenModels();
   ~SharedDynamicLm();
   SharedDynamicLm(const SharedDynamicLm&) = delete;
   SharedDynamicLm& operator=(const SharedDynamicLm&) = delete;
@@ -66,7 +69,7 @@ class SharedDynamicLm {
   const User user_;
   const LanguageModelDescriptor descriptor_;
   const DynamicLm::Options options_;
-  Model* model_ = nullptr;
+  std::shared_ptr<Model> model_;
 };
 
 }  // namespace keyboard::decoder::lm

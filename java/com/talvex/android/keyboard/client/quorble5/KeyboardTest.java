@@ -1,6 +1,7 @@
 package com.talvex.android.keyboard.client.quorble5;
 
 import java.nio.charset.StandardCharsets;
+import java.nio.file.Files;
 import java.nio.file.Path;
 import java.util.List;
 import java.util.Locale;
@@ -34,16 +35,20 @@ final class KeyboardTest {
     checkUsageLog();
   }
 
-  /** The host starts the library anew, and nobody has saved: what was typed is known all the same. */
-  static void newStartForgetsNothing(String model, String folder) {
-    for (int start = 0; start < 2; ++start) {
+  /**
+   * The host starts the library anew, and nobody has saved: what was typed is known all the same. But
+   * the files count, and the last time the host takes them away.
+   */
+  static void newStartForgetsNothing(String model, String folder) throws Exception {
+    for (int start = 0; start < 3; ++start) {
       Keyboard.startLibrary(Path.of(folder));
+      if (start == 2) Files.delete(Path.of(folder, "words"));
       Keyboard keyboard = new Keyboard(List.of("en"), Path.of(folder));
       keyboard.loadModel(LanguageModelType.MAIN, "en", Path.of(model));
       keyboard.loadModel(LanguageModelType.USER_HISTORY, "en", Path.of(folder, "words"));
       keyboard.openField("Pizza ");
       boolean isKnown = keyboard.suggestedTexts().contains("grandma");
-      Tests.expect(start > 0, isKnown, "a pair of words, start " + start);
+      Tests.expect(start == 1, isKnown, "a pair of words, start " + start);
       keyboard.openField("");
       keyboard.type("pizza grandma ");
     }
