@@ -220,9 +220,26 @@ void AddSparseLayer(NeuralNetworkConfig* network, int32_t n_inputs, int32_t n_sp
   network->layers.push_back(std::move(layer));
 }
 
+void AddConvolutionLayer(NeuralNetworkConfig* network, int32_t n_inputs) {
+  LayerConfig layer;
+  layer.id = network->layers.size();
+  layer.config_type = kConvolution;
+  auto convolution = std::make_unique<ConvolutionLayerConfig>();
+  convolution->n_inputs = n_inputs;
+  convolution->n_outputs = convolution->filter_dimension = convolution->n_filters = 1;
+  convolution->n_convolutions = convolution->pooling_dimension = 1;
+  convolution->filter_matrix = std::make_unique<TivMatrix>();
+  convolution->filter_matrix->shape = {1, 1};
+  convolution->filter_matrix->values.resize(4);
+  convolution->biases = {0};
+  layer.config = std::move(convolution);
+  network->layers.push_back(std::move(layer));
+}
+
 TEST(InferenceEngineTest, RefusesNetworksThatCannotRun) {
   NeuralNetworkConfig sound = SmallNetwork();
   AddSparseLayer(&sound, 1, 1 << 20);
+  AddConvolutionLayer(&sound, 1 << 20);
   EXPECT_NE(CreateInferenceEngine(sound), nullptr);
   const struct {
     const char* fault;
@@ -258,6 +275,10 @@ TEST(InferenceEngineTest, RefusesNetworksThatCannotRun) {
       {"layers that are too large together",
        [](auto* n) {
          for (int i = 0; i < 5; ++i) AddSparseLayer(n, 1, 1 << 20);
+       }},
+      {"inputs that are too large together",
+       [](auto* n) {
+         for (int i = 0; i < 5; ++i) AddConvolutionLayer(n, 1 << 20);
        }},
       {"weights of another type",
        [](auto* n) { n->layers[1].template As<DnnLayerConfig>()->weight_type = 1; }},

@@ -234,7 +234,7 @@ bool CompressedStore<Element>::ReadFrom(std::istream& stream, const fst::FstRead
   std::string error;
   if (header.NumStates() < 0 || header.NumStates() > kMax || header.NumArcs() < 0 ||
       header.NumArcs() > kMax || header.Start() < fst::kNoStateId ||
-      header.Start() >= std::max<int64_t>(header.NumStates(), 1)) {
+      header.Start() >= header.NumStates()) {
     error = "Read: Impossible numbers of states and arcs.";
   } else {
     num_states_ = header.NumStates();
@@ -321,6 +321,10 @@ std::string CompressedStore<Element>::ReadPackedPart(std::istream& stream,
   const int64_t num_packed = int64_t{num_elements_} - num_plain_elements_;
   if (num_packed < 0 || !arcs_.Read(stream, options, aligned) || !arcs_.Holds(3 * num_packed)) {
     return "Read: Failed to read compressed arcs.";
+  }
+  // Values that are all the same take no room, but arcs differ: each has at least a bit.
+  if (num_packed > 64 * (int64_t{arcs_.num_words()} + 1)) {
+    return "Read: More compressed arcs than the file can hold.";
   }
   if (weighted_ &&
       (!next_states_.Read(stream, options, aligned) || !next_states_.Holds(num_packed))) {

@@ -313,6 +313,26 @@ TEST(CompressedStoreTest, KeepsTheFirstStatesPlain) {
   EXPECT_EQ(ReadFst(TemporaryFile(file).path(), true), nullptr);
 }
 
+TEST(CompressedStoreTest, RefusesCountsWithoutData) {
+  const auto read = [](const std::vector<uint64_t>& offsets) {
+    std::ostringstream out;
+    fst::FstHeader header;
+    header.SetFstType("compact_low_order_4424_monotone_shrunk_store");
+    header.SetArcType("standard");
+    header.SetVersion(2);
+    header.SetStart(0);
+    header.SetNumStates(offsets.empty() ? 0 : offsets.size() - 1);
+    header.Write(out, "test");
+    for (int i = 0; i < 4; ++i) fst::WriteType(out, int32_t{0});
+    fst::MonotoneArray(offsets).Write(out);
+    fst::ShrunkDataAndReader({0, 0, 0}, 1).Write(out);  // takes no room
+    return ReadFst(TemporaryFile(out.str()).path(), false);
+  };
+  EXPECT_NE(read({0, 1}), nullptr);
+  EXPECT_EQ(read({0, 1 << 30}), nullptr);
+  EXPECT_EQ(read({}), nullptr);  // a start, but no state
+}
+
 // Nobody looks at packed arcs when a file is loaded.
 TEST(CompressedStoreTest, ArcsOfDamagedFilesLeadToNothing) {
   fst::StdVectorFst source = WeightedFst();

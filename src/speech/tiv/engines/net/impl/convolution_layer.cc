@@ -11,7 +11,8 @@ constexpr int32_t kCutAtOne = 6;  // an activation that only this layer knows
 
 ConvolutionLayer::ConvolutionLayer(const ConvolutionLayerConfig& config, const LayerSetup& setup)
     : Layer({config.n_inputs, config.n_outputs,
-             int64_t{config.n_convolutions} * (config.filter_dimension + config.n_filters)},
+             config.n_inputs +
+                 int64_t{config.n_convolutions} * (config.filter_dimension + config.n_filters)},
             config.input_connection_ids, setup),
       config_(config),
       sum_(config.weight_type, setup.build) {
