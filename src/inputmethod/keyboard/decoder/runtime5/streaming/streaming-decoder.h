@@ -37,7 +37,7 @@ class AdaptationLearnerInterface;
 // Each language has a decoder of its own. All of them get the same touches, and what they propose
 // is merged into one list, in which the language that the user writes in has an advantage. Touches
 // of consecutive words form a run (see StreamingRun) and are decoded as one input. So a candidate
-// may change words that were typed before; whether the best one does is decided here, too.
+// may change words that were typed before; PostCorrection decides whether the best one does.
 //
 // The session owns it. One mutex guards it all and is held during decodes.
 class StreamingDecoder : public AndroidDecoderInterface {
