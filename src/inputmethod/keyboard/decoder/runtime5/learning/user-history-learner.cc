@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <ctime>
 #include <limits>
+#include <set>
 #include <utility>
 
 #include "absl/strings/str_cat.h"
@@ -105,18 +106,21 @@ std::vector<std::string> UserHistoryLearner::Apply(AndroidDecoderInterface* deco
   std::sort(in_order.begin(), in_order.end(),
             [](const auto& a, const auto& b) { return a.second.place < b.second.place; });
   const int64_t now = std::time(nullptr);
+  Unlearnt unlearnt;
   for (const auto& [ngram, counted] : in_order) {
-    Learn(decoder, *ngram, counted.count, now);
+    Learn(decoder, *ngram, counted.count, now, &unlearnt);
     if (release_blacklisted && counted.count > 0) ReleasePhrases(decoder, *ngram, &released);
   }
+  // Not before: where only the words around it have changed, a word was learnt again.
+  for (const auto& [word, owners] : unlearnt) UpdateGreylist(decoder, word, -1, owners);
   return released;
 }
 
 void UserHistoryLearner::Learn(AndroidDecoderInterface* decoder, const TypedNgram& ngram,
-                               int32_t count, int64_t time) const {
+                               int32_t count, int64_t time, Unlearnt* unlearnt) const {
   if (count < 0 && unlearning_rate_ == 0) return;
   if (!ngram.starts_sentence) {
-    LearnWord(decoder, ngram.word, ngram.context, count, time);
+    LearnWord(decoder, ngram.word, ngram.context, count, time, unlearnt);
     return;
   }
   std::vector<std::string> words = SplitWords(ngram.context);
@@ -126,7 +130,7 @@ void UserHistoryLearner::Learn(AndroidDecoderInterface* decoder, const TypedNgra
   if (first.empty()) return;
   const std::string word = std::move(words.back());
   words.pop_back();
-  LearnWord(decoder, word, absl::StrJoin(words, " "), count, time);
+  LearnWord(decoder, word, absl::StrJoin(words, " "), count, time, unlearnt);
 }
 
 bool UserHistoryLearner::IsKnown(AndroidDecoderInterface* decoder, const std::string& word) const {
@@ -154,7 +158,8 @@ std::string UserHistoryLearner::FormAtSentenceStart(AndroidDecoderInterface* dec
 }
 
 void UserHistoryLearner::LearnWord(AndroidDecoderInterface* decoder, const std::string& word,
-                                   const std::string& context, int32_t count, int64_t time) const {
+                                   const std::string& context, int32_t count, int64_t time,
+                                   Unlearnt* unlearnt) const {
   const std::vector<int> languages =
       decoder->GetDecodersContainingWord(word, /*main_lm_only=*/true);
   if (count < 0 && languages.empty()) count = Multiply(count, unlearning_rate_);
@@ -165,16 +170,17 @@ void UserHistoryLearner::LearnWord(AndroidDecoderInterface* decoder, const std::
   const auto find_owners = [&] {
     return decoder->GetDecodersContainingWord(word, /*main_lm_only=*/false);
   };
-  // A word that is unlearnt is gone afterwards.
-  std::vector<int> owners;
-  if (greylists && languages.empty() && count < 0) owners = find_owners();
+  if (greylists && languages.empty() && count < 0) unlearnt->emplace(word, find_owners());
+  std::set<std::string> taught;  // two languages may share a model
   for (const int id : targets) {
-    decoder->AddOrIncrementTerm(descriptors_.at(id).file_path(), word, context, count, time, id);
+    const std::string& path = descriptors_.at(id).file_path();
+    if (!taught.insert(path).second) continue;
+    decoder->AddOrIncrementTerm(path, word, context, count, time, id);
   }
-  if (!greylists) return;
+  if (!greylists || count < 0) return;
   if (languages.empty()) {
-    UpdateGreylist(decoder, word, count, count < 0 ? owners : find_owners());
-  } else if (count > 0) {
+    UpdateGreylist(decoder, word, count, find_owners());
+  } else {
     blacklist_->RemoveGreylistTerm(word);
   }
 }

@@ -89,10 +89,12 @@ class UserHistoryLearner : public UserHistoryLearnerInterface {
   std::vector<std::string> Apply(AndroidDecoderInterface* decoder, bool release_blacklisted);
   bool Flush(AndroidDecoderInterface* decoder) const;
 
-  void Learn(AndroidDecoderInterface* decoder, const TypedNgram& ngram, int32_t count,
-             int64_t time) const;
+  // New words that were taken back, with the languages that had learnt them.
+  using Unlearnt = std::map<std::string, std::vector<int>>;
+  void Learn(AndroidDecoderInterface* decoder, const TypedNgram& ngram, int32_t count, int64_t time,
+             Unlearnt* unlearnt) const;
   void LearnWord(AndroidDecoderInterface* decoder, const std::string& word,
-                 const std::string& context, int32_t count, int64_t time) const;
+                 const std::string& context, int32_t count, int64_t time, Unlearnt* unlearnt) const;
   // The models of these languages in which the word is counted.
   std::vector<int> ChooseLanguages(AndroidDecoderInterface* decoder,
                                    const std::vector<int>& languages_of_word,

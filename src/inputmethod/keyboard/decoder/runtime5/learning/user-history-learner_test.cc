@@ -89,10 +89,11 @@ class UserHistoryLearnerTest : public testing::Test {
     blacklist_.LoadBlacklist(list);
   }
 
-  void AddLanguage(int id, const std::string& code) {
+  void AddLanguage(int id, const std::string& code) { AddLanguage(id, code, absl::StrCat(id)); }
+  void AddLanguage(int id, const std::string& code, const std::string& path) {
     LanguageModelDescriptor history;
     history.set_language_code(code);
-    history.set_file_path(absl::StrCat(id));
+    history.set_file_path(path);
     learner_.SetUserHistoryDescriptor(history, id);
   }
 
@@ -216,6 +217,8 @@ TEST_F(UserHistoryLearnerTest, CountsAWordInTheLanguageItIsIn) {
   EXPECT_THAT(Learn("you see"), ElementsAre("you|<S>", "see|<S> you"));
   EXPECT_THAT(Learn("see"), IsEmpty()) << "it might be either";
   EXPECT_THAT(Learn("zorblax"), ElementsAre("zorblax|<S>", "zorblax|<S> in 2"));
+  AddLanguage(2, "de", "1");
+  EXPECT_THAT(Learn("zorblax"), ElementsAre("zorblax|<S>")) << "both share a model";
 }
 
 TEST_F(UserHistoryLearnerTest, UnlearnsNewWordsFaster) {
@@ -234,6 +237,11 @@ TEST_F(UserHistoryLearnerTest, UnlearnsNewWordsFaster) {
   decoding_context_.SetRuntimeParams(params);
   Learn("zorblax");
   EXPECT_EQ(blacklist_.GetGreylistWeight("zorblax"), 0) << "typed again and again";
+
+  Learn("see vexplor");
+  Change("at vexplor");
+  Apply();
+  EXPECT_EQ(blacklist_.GetGreylistWeight("vexplor"), 0) << "the word before it was changed";
 }
 
 TEST_F(UserHistoryLearnerTest, PhrasesTypedAgainLeaveTheBlacklist) {
