@@ -188,6 +188,7 @@ bool DynamicLm::ReadTrieMapStores(Stores* stores) const {
 }
 
 DynamicLm::LoadResult DynamicLm::Load() {
+  if (is_saving_) return LoadResult::kUnreadable;  // older than what is about to take its place
   const std::string& path = descriptor_.file_path();
   std::string bytes;
   const FileLock lock(path);
@@ -294,6 +295,7 @@ bool DynamicLm::Flush() {
 std::function<bool()> DynamicLm::BeginSave() {
   const std::shared_ptr<Stores> stores = Compacted();
   if (stores == nullptr) return nullptr;
+  is_saving_ = true;
   const std::string path = descriptor_.file_path();
   if (descriptor_.version_code() == kMutable && stores->version_code == kTrieMap) {
     if (auto converted = Lm::Build(stores->lm->GetAllNgrams(), StoreKind::kMutable)) {
@@ -311,7 +313,10 @@ std::function<bool()> DynamicLm::BeginSave() {
   return [path, stores] { return Write(path, *stores, metrics::DYNAMIC_LM_COPY_FILE_TIME); };
 }
 
-void DynamicLm::EndSave(bool is_written) { modified_ |= !is_written; }
+void DynamicLm::EndSave(bool is_written) {
+  is_saving_ = false;
+  modified_ |= !is_written;
+}
 
 bool DynamicLm::Save() {
   const std::function<bool()> write = BeginSave();

@@ -205,6 +205,7 @@ class DynamicLm {
   std::unique_ptr<Stores> stores_;
   uint64_t lexicon_version_ = 0;
   bool modified_ = true;
+  bool is_saving_ = false;  // between BeginSave and EndSave
   bool reload_tried_ = false;
 };
 

@@ -464,14 +464,17 @@ TEST_P(DynamicLmFileTest, WhatChangesDuringASaveIsWrittenNextTime) {
     return model.Load() == DynamicLm::LoadResult::kLoaded && model.ContainsTerm(word);
   };
   DynamicLm model = Open();
+  ASSERT_TRUE(model.Flush());
   model.IncrementNgram("before", "", {});
   const auto write = model.BeginSave();
+  EXPECT_NE(model.Load(), DynamicLm::LoadResult::kLoaded) << "the file is older than the model";
   model.IncrementNgram("meanwhile", "", {});
   EXPECT_TRUE(write());
   model.EndSave(true);
   EXPECT_TRUE(stored("before"));
   EXPECT_FALSE(stored("meanwhile"));
   EXPECT_TRUE(model.Flush());
+  EXPECT_TRUE(stored("before"));
   EXPECT_TRUE(stored("meanwhile"));
   model.IncrementNgram("lost", "", {});
   model.BeginSave();
