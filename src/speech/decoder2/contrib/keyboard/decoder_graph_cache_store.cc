@@ -21,7 +21,9 @@ const DecoderGraphCacheState* DecoderGraphCacheStore::Find(int32_t state) {
 const DecoderGraphCacheState* DecoderGraphCacheStore::Insert(int32_t state,
                                                              const std::vector<fst::StdArc>& arcs,
                                                              fst::TropicalWeight final_weight) {
-  if (state >= static_cast<int32_t>(states_.size())) states_.resize(state + 1);
+  int32_t last = state;
+  for (const fst::StdArc& arc : arcs) last = std::max(last, arc.nextstate);
+  if (last >= static_cast<int32_t>(states_.size())) states_.resize(last + 1);
   DecoderGraphCacheState& added = states_[state];
   added.final_weight = final_weight;
   added.num_arcs = arcs.size();
@@ -29,6 +31,7 @@ const DecoderGraphCacheState* DecoderGraphCacheStore::Insert(int32_t state,
   for (const fst::StdArc& arc : arcs) {
     added.num_input_epsilons += arc.ilabel == 0;
     added.num_output_epsilons += arc.olabel == 0;
+    ++states_[arc.nextstate].num_incoming_arcs;
   }
   added.arcs = std::make_unique<fst::StdArc[]>(arcs.size());
   std::copy(arcs.begin(), arcs.end(), added.arcs.get());
@@ -38,7 +41,8 @@ const DecoderGraphCacheState* DecoderGraphCacheStore::Insert(int32_t state,
   return &added;
 }
 
-void DecoderGraphCacheStore::GC(int64_t limit, int32_t keep) {
+std::vector<int32_t> DecoderGraphCacheStore::GC(int64_t limit, int32_t keep) {
+  std::vector<int32_t> unused;
   bool kept = false;
   while (MemoryUsage() + (kept ? kBytesPerState : 0) > limit && !order_.empty()) {
     const int32_t state = order_.back();
@@ -47,43 +51,47 @@ void DecoderGraphCacheStore::GC(int64_t limit, int32_t keep) {
       kept = true;
       continue;
     }
-    Drop(state);
+    Drop(state, &unused);
   }
-  if (!kept) return;
-  states_[keep].place = order_.size();
-  order_.push_back(keep);
+  if (kept) {
+    states_[keep].place = order_.size();
+    order_.push_back(keep);
+  }
+  return unused;
 }
 
-void DecoderGraphCacheStore::Drop(int32_t state) {
-  num_arcs_ -= states_[state].num_arcs;
-  states_[state] = DecoderGraphCacheState();
+void DecoderGraphCacheStore::Drop(int32_t state, std::vector<int32_t>* unused) {
+  DecoderGraphCacheState& dropped = states_[state];
+  for (int32_t i = 0; i < dropped.num_arcs; ++i) {
+    const int32_t next = dropped.arcs[i].nextstate;
+    if (--states_[next].num_incoming_arcs == 0 && states_[next].place < 0) unused->push_back(next);
+  }
+  num_arcs_ -= dropped.num_arcs;
+  dropped.arcs = nullptr;
+  dropped.place = -1;
+  if (dropped.num_incoming_arcs == 0) unused->push_back(state);
 }
 
-void DecoderGraphCacheStore::DropIf(const std::function<bool(int32_t)>& predicate) {
+std::vector<int32_t> DecoderGraphCacheStore::DropIf(
+    const std::function<bool(int32_t)>& predicate) {
+  std::vector<int32_t> unused;
   size_t num_kept = 0;
   for (const int32_t state : order_) {
     if (predicate(state)) {
-      Drop(state);
+      Drop(state, &unused);
     } else {
       states_[state].place = num_kept;
       order_[num_kept++] = state;
     }
   }
   order_.resize(num_kept);
+  return unused;
 }
 
 void DecoderGraphCacheStore::Clear() {
   states_.clear();
   order_.clear();
   num_arcs_ = 0;
-}
-
-void DecoderGraphCacheStore::Mark(std::vector<bool>* marks) const {
-  for (const int32_t state : order_) {
-    (*marks)[state] = true;
-    const DecoderGraphCacheState& cached = states_[state];
-    for (int32_t i = 0; i < cached.num_arcs; ++i) (*marks)[cached.arcs[i].nextstate] = true;
-  }
 }
 
 }  // namespace keyboard

@@ -19,6 +19,7 @@ struct DecoderGraphCacheState {
   int32_t num_input_epsilons = 0;
   int32_t num_output_epsilons = 0;
   int32_t place = -1;                   // in the order of recency; -1: not expanded
+  int32_t num_incoming_arcs = 0;        // from expanded states
   std::unique_ptr<fst::StdArc[]> arcs;  // stay where they are until the state is dropped
 };
 
@@ -26,6 +27,8 @@ struct DecoderGraphCacheState {
 //
 // They stand in an order of recency: a new state comes last and moves up one place with every use,
 // so that the states near the start, which every decode needs, drift to the front and stay.
+//
+// A number is in use as long as its state is here or an arc of one that is here leads to it.
 class DecoderGraphCacheStore {
  public:
   // Null for a state that is not here.
@@ -40,19 +43,17 @@ class DecoderGraphCacheStore {
     return kBytesPerState * static_cast<int64_t>(order_.size()) + kBytesPerArc * num_arcs_;
   }
 
-  // Drops states, the last first, until the memory is within the limit. `keep` stays.
-  void GC(int64_t limit, int32_t keep);
-  void DropIf(const std::function<bool(int32_t)>& predicate);
+  // Drops states, the last first, until the memory is within the limit. `keep` stays. Returns the
+  // numbers that are not in use any more.
+  std::vector<int32_t> GC(int64_t limit, int32_t keep);
+  std::vector<int32_t> DropIf(const std::function<bool(int32_t)>& predicate);
   void Clear();
-
-  // Marks every state here and every state that their arcs lead to.
-  void Mark(std::vector<bool>* marks) const;
 
  private:
   static constexpr int64_t kBytesPerState = 40;
   static constexpr int64_t kBytesPerArc = 16;
 
-  void Drop(int32_t state);
+  void Drop(int32_t state, std::vector<int32_t>* unused);
 
   std::deque<DecoderGraphCacheState> states_;  // by number; never moves, however many there are
   std::vector<int32_t> order_;                 // numbers of the states here, by recency

@@ -46,20 +46,12 @@ class DecoderGraphStateTable {
   // Valid until the next state is added.
   const StateTuple& Tuple(int32_t state) const { return tuples_[state]; }
 
-  int32_t Size() const { return index_.size(); }       // states in use
-  int32_t Capacity() const { return tuples_.size(); }  // above every number in use
+  int32_t Size() const { return index_.size(); }  // states in use
 
-  // Frees the numbers of all states that are not marked.
-  void Sweep(const std::vector<bool>& marks) {
-    for (auto it = index_.begin(); it != index_.end();) {
-      const int32_t state = *it;
-      if (marks[state]) {
-        ++it;
-      } else {
-        index_.erase(it++);
-        free_.push_back(state);
-      }
-    }
+  // Nothing refers to this state any more.
+  void Free(int32_t state) {
+    index_.erase(state);
+    free_.push_back(state);
   }
 
   void Clear() {

@@ -56,6 +56,13 @@ struct ComposedKeyboardDecoderGraph::Composed {
 
   StateTable& state_table() const { return fst.expander().state_table(); }
 
+  // The start of the composition keeps its number.
+  void FreeAll(const std::vector<int32_t>& states) {
+    for (const int32_t state : states) {
+      if (state != fst.Start()) state_table().Free(state);
+    }
+  }
+
   const ComposedFst fst;
   fst::CompositeLmFstMatcher* const lm_matcher;  // owned by the filter of the composition
   const StateTable::StateTuple start_tuple;
@@ -143,12 +150,7 @@ void ComposedKeyboardDecoderGraph::GarbageCollect(int64_t limit) {
     table.Clear();
   }
   start_ = table.FindState(composed_->start_tuple);
-  if (cache.MemoryUsage() <= limit) return;
-  cache.GC(limit, start_);
-  std::vector<bool> marks(table.Capacity());
-  marks[start_] = true;
-  cache.Mark(&marks);
-  table.Sweep(marks);
+  composed_->FreeAll(cache.GC(limit, start_));
 }
 
 void ComposedKeyboardDecoderGraph::Reset() {
@@ -162,8 +164,9 @@ void ComposedKeyboardDecoderGraph::UpdateLastModel() {
   if (lm.NumComponents() == 1) return;
   composed_->lm_matcher->RebuildComponentMatchers();
   const int32_t first_state = lm.Offset(lm.NumComponents() - 1);
-  composed_->fst.cache().DropIf(
-      [&](int32_t state) { return ComponentStates(state).second >= first_state; });
+  composed_->FreeAll(composed_->fst.cache().DropIf(
+      [&](int32_t state) { return ComponentStates(state).second >= first_state; }));
+  start_ = composed_->fst.Start();
 }
 
 }  // namespace keyboard

@@ -5,6 +5,7 @@
 
 #include <cmath>
 #include <map>
+#include <random>
 #include <set>
 #include <tuple>
 #include <vector>
@@ -183,6 +184,33 @@ TEST(KeyboardDecoderGraphTest, StartsInTheStateOfTheContext) {
   EXPECT_EQ(graph.Start(), 0);
   EXPECT_EQ(graph.NumStates(), 1);
   EXPECT_EQ(graph.MemoryUsage(), 0);
+}
+
+TEST(KeyboardDecoderGraphTest, TrimmingDropsWhatNobodyNeeds) {
+  const auto model =
+      fixtures::BuildKeyboardModel(fixtures::SmallWordCounts(), fixtures::SmallPairCounts());
+  fst::StdVectorFst extra;
+  extra.AddStates(2);
+  extra.SetStart(0);
+  extra.AddArc(0, StdArc(model.Label("gold"), model.Label("gold"), 9, 1));
+  const fst::CompositeLmFst lm(*model.lm, {&extra});
+  const MatcherFactory matchers(Sums(*model.lm, 20, 10));
+  ComposedKeyboardDecoderGraph graph(*model.lexicon, lm, 0, matchers);
+  std::mt19937 random;
+  for (int round = 0; round < 300; ++round) {
+    const int32_t lm_state = random() % model.lm->NumStates();
+    const std::string& word = fixtures::SmallWordCounts()[random() % 18].word;
+    ComposedKeyboardDecoderGraph untrimmed(*model.lexicon, lm, 0, matchers);
+    untrimmed.SetLmState(lm_state);
+    graph.SetLmState(lm_state);
+    ASSERT_EQ(CostInGraph(graph, {word, "world"}), CostInGraph(untrimmed, {word, "world"}));
+    if (round % 10 == 0) graph.UpdateLastModel();
+    graph.GarbageCollect(1 + random() % graph.MemoryUsage());
+  }
+  // What is left is the start and where its arcs lead to.
+  CostInGraph(graph, {});
+  graph.GarbageCollect(1);
+  EXPECT_EQ(graph.NumStates(), 1 + graph.fst().NumArcs(graph.Start()));
 }
 
 TEST(KeyboardDecoderGraphTest, RefusesUnfitModels) {
