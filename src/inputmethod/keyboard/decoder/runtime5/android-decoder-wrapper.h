@@ -132,7 +132,7 @@ class AndroidDecoderWrapper {
   GetDebugStateResponse GetDebugState();
   SuggestionMode GetSuggestionMode() const;
   std::string GetSpatialModelVersion();
-  std::string GetLanguageCode(int language) const;
+  std::string GetLanguageCode(int locale_id) const;
 
   // The training cache
   void SetHalvorenClient(std::unique_ptr<Halvoren> halvoren);

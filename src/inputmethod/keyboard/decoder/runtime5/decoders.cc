@@ -255,9 +255,9 @@ PredictionContext Decoders::GetPredictionContext() {
   const GetInputContextResponse response = GetInputContext({});
   PredictionContext prediction = MakePredictionContext(response.input_context());
   if (!prediction.has_cursor_sentence_index()) return prediction;  // nothing to predict from
-  const int language = DominantLanguage(response.input_context());
+  const int locale_id = DominantLanguage(response.input_context());
   const std::string code =
-      Forward([=](auto& wrapper) { return wrapper.GetLanguageCode(language); });
+      Forward([=](auto& wrapper) { return wrapper.GetLanguageCode(locale_id); });
   if (code.find("en") != std::string::npos) prediction.set_locale("en_US");
   return prediction;
 }

@@ -27,15 +27,15 @@ void AdaptationLearner::UpdateSettings(const AdaptationSettings& settings) {
   for (const auto& [id, adapter] : adapters_) adapter->ApplySettings(settings_);
 }
 
-bool AdaptationLearner::Load(std::string_view locale, int decoder_id,
+bool AdaptationLearner::Load(std::string_view locale, int locale_id,
                              const DecoderAdaptationParams& base,
                              std::unique_ptr<AdaptationCallbackInterface> callback) {
-  VLOG(2) << "AdaptationLearner::Load(" << decoder_id << "): '" << locale << "'";
-  LocaleAdapter::Language language = {std::string(locale), decoder_id, base};
+  VLOG(2) << "AdaptationLearner::Load(" << locale_id << "): '" << locale << "'";
+  LocaleAdapter::Language language = {std::string(locale), locale_id, base};
   if (!StateStore::IsValidLocale(language.locale)) {
     LOG(ERROR) << (locale.empty() ? "Cannot load empty locale." : "Cannot load invalid locale.");
     MutexLock lock(&mutex_);
-    adapters_.erase(decoder_id);
+    adapters_.erase(locale_id);
     return false;
   }
   AdaptationState state;
@@ -47,7 +47,7 @@ bool AdaptationLearner::Load(std::string_view locale, int decoder_id,
                                                  std::move(callback));
   MutexLock lock(&mutex_);
   adapter->ApplySettings(settings_);
-  adapters_[decoder_id] = std::move(adapter);
+  adapters_[locale_id] = std::move(adapter);
   return loaded;
 }
 

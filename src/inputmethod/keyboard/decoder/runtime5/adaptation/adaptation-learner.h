@@ -32,7 +32,7 @@ class AdaptationLearnerInterface {
   virtual void UpdateSettings(const AdaptationSettings& settings) = 0;
   // Starts to adapt the decoder with this id (its place in the session, from 1), from what was
   // stored for `locale`. `base` are the decoder's own parameters. Returns whether a state was read.
-  virtual bool Load(std::string_view locale, int decoder_id, const DecoderAdaptationParams& base,
+  virtual bool Load(std::string_view locale, int locale_id, const DecoderAdaptationParams& base,
                     std::unique_ptr<AdaptationCallbackInterface> callback) = 0;
   virtual bool FlushToDisk() = 0;
   // Looks at the spans that an operation changed, and notes in `after` what it learnt from them.
@@ -50,7 +50,7 @@ class AdaptationLearner : public AdaptationLearnerInterface {
                     OstrelLoggerInterface* log);
 
   void UpdateSettings(const AdaptationSettings& settings) override;
-  bool Load(std::string_view locale, int decoder_id, const DecoderAdaptationParams& base,
+  bool Load(std::string_view locale, int locale_id, const DecoderAdaptationParams& base,
             std::unique_ptr<AdaptationCallbackInterface> callback) override;
   bool FlushToDisk() override;
   void Learn(const InputContext& before, InputContext* after) override;
@@ -67,7 +67,7 @@ class AdaptationLearner : public AdaptationLearnerInterface {
   Mutex flush_mutex_;  // held while files are written; comes before the other
   Mutex mutex_;
   AdaptationSettings settings_;
-  std::map<int, std::unique_ptr<LocaleAdapter>> adapters_;  // by decoder id
+  std::map<int, std::unique_ptr<LocaleAdapter>> adapters_;  // by locale id
 };
 
 }  // namespace adaptation

@@ -34,7 +34,7 @@ class AdaptationModule {
 // What a module is made from. All but the logger is only looked at while it is made.
 struct ModuleSource {
   const StatsLogger* logger;
-  int decoder_id;
+  int locale_id;
   const DecoderAdaptationParams& base_params;
   const AdaptationSettings& settings;
   const AdaptationState& state;

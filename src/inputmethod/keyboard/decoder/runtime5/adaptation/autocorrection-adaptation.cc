@@ -44,7 +44,7 @@ class AutocorrectionAdaptation : public AdaptationModule {
  public:
   explicit AutocorrectionAdaptation(const ModuleSource& source)
       : logger_(source.logger),
-        decoder_id_(source.decoder_id),
+        locale_id_(source.locale_id),
         settings_(source.settings.autocorrection()) {
     const float base = source.base_params.literal_start_penalty();
     const auto relative_or = [base](float factor, float value) {
@@ -123,13 +123,13 @@ class AutocorrectionAdaptation : public AdaptationModule {
   bool IsRelevant(const SpanEvaluation& evaluation) const {
     const SpanInfo& span = evaluation.span_info();
     const CandidateEvaluation& typed = evaluation.primary_candidate();
-    if (span.locale_id() != decoder_id_ || span.has_original_span() ||
+    if (span.locale_id() != locale_id_ || span.has_original_span() ||
         !evaluation.has_primary_candidate() || typed.lm_mask() != 0 ||
-        typed.locale_id() != decoder_id_ || evaluation.other_candidates().empty()) {
+        typed.locale_id() != locale_id_ || evaluation.other_candidates().empty()) {
       return false;
     }
     const CandidateEvaluation& first = evaluation.other_candidates(0);
-    return first.autocorrect_eligible() && first.locale_id() == decoder_id_ &&
+    return first.autocorrect_eligible() && first.locale_id() == locale_id_ &&
            evaluation.final_span_info().matches_final() &&
            evaluation.final_span_info().source() != TextSpan::AUTO_CORRECTION;
   }
@@ -152,7 +152,7 @@ class AutocorrectionAdaptation : public AdaptationModule {
   float Clamp(float penalty) const { return std::min(std::max(penalty, min_), max_); }
 
   const StatsLogger* const logger_;
-  const int decoder_id_;
+  const int locale_id_;
   const Settings settings_;
   float min_, max_;
   float any_step_;  // for each correction that stays

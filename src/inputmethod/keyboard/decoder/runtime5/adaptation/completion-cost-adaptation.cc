@@ -73,7 +73,7 @@ class CompletionCostAdaptation : public AdaptationModule {
   CompletionCostAdaptation(const Cost& cost, const ModuleSource& source)
       : cost_(cost),
         logger_(source.logger),
-        decoder_id_(source.decoder_id),
+        locale_id_(source.locale_id),
         value_((source.base_params.*cost.get)(), (source.settings.*cost.settings)()) {
     const StepAdaptationState& state = (source.state.*cost_.state)();
     if (state.has_value()) value_.Set(state.value());
@@ -114,13 +114,13 @@ class CompletionCostAdaptation : public AdaptationModule {
   }
 
   bool IsOurs(const CandidateEvaluation& candidate) const {
-    return candidate.locale_id() == decoder_id_ ||
+    return candidate.locale_id() == locale_id_ ||
            candidate.kind() == DecodedCandidate::KIND_TYPED_TEXT;
   }
 
   const Cost& cost_;
   const StatsLogger* const logger_;
-  const int decoder_id_;
+  const int locale_id_;
   StepAdaptedValue value_;
 };
 

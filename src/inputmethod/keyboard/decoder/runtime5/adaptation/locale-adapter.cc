@@ -32,7 +32,7 @@ void LocaleAdapter::SaveModules() {
 void LocaleAdapter::ApplySettings(const AdaptationSettings& settings) {
   SaveModules();
   modules_ = MakeAdaptationModules(
-      {logger_, language_.decoder_id, language_.base_params, settings, state_});
+      {logger_, language_.locale_id, language_.base_params, settings, state_});
   is_learning_ = !settings.has_overrides() && !modules_.empty();
   PushParams();
 }
@@ -54,7 +54,7 @@ void LocaleAdapter::Learn(const SpanEvaluation& evaluation, AdaptationInfo* info
 void LocaleAdapter::FinishLearning() {
   for (const auto& module : modules_) module->LogStats();
   logger_->LogOperation(Operation::kLearn);
-  if (language_.decoder_id == 0) logger_->LogOperation(Operation::kLearnWithoutDecoderId);
+  if (language_.locale_id == 0) logger_->LogOperation(Operation::kLearnWithoutLocaleId);
   if (PushParams()) logger_->LogOperation(Operation::kPushParams);
 }
 

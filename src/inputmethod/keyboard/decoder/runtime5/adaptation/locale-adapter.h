@@ -19,7 +19,7 @@ class LocaleAdapter {
  public:
   struct Language {
     std::string locale;
-    int decoder_id;
+    int locale_id;
     DecoderAdaptationParams base_params;  // the decoder's own
   };
 

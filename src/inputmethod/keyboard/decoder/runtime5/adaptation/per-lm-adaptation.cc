@@ -133,7 +133,7 @@ class PerLmAdaptation : public AdaptationModule {
   PerLmAdaptation(const Value& value, const ModuleSource& source)
       : value_(value),
         logger_(source.logger),
-        decoder_id_(source.decoder_id),
+        locale_id_(source.locale_id),
         settings_((source.settings.*value.settings)()) {
     for (const LmAdaptationParams& lm : source.base_params.lm_params()) {
       Set(lm.lm_type(), (lm.*value_.get)());
@@ -221,8 +221,8 @@ class PerLmAdaptation : public AdaptationModule {
   // Another word than the one that led was wanted, and all is this language's business.
   bool IsRelevant(const SpanEvaluation& evaluation, const CandidateEvaluation& top,
                   const CandidateEvaluation& wanted) const {
-    return evaluation.span_info().locale_id() == decoder_id_ && top.locale_id() == decoder_id_ &&
-           wanted.locale_id() == decoder_id_ && top.score() < 0 && top.score() > wanted.score() &&
+    return evaluation.span_info().locale_id() == locale_id_ && top.locale_id() == locale_id_ &&
+           wanted.locale_id() == locale_id_ && top.score() < 0 && top.score() > wanted.score() &&
            wanted.text_is_final() &&
            evaluation.final_span_info().source() != TextSpan::AUTO_CORRECTION;
   }
@@ -241,7 +241,7 @@ class PerLmAdaptation : public AdaptationModule {
 
   const Value& value_;
   const StatsLogger* const logger_;
-  const int decoder_id_;
+  const int locale_id_;
   const StepAdaptationSettings settings_;
   std::map<int, float> by_type_;  // by type of language model
 };

@@ -17,7 +17,7 @@ enum class Operation {
   kEvaluateSpanFirstTime = 3,
   kPushParams = 4,
   kAutocorrectionRelevant = 5,
-  kLearnWithoutDecoderId = 7,
+  kLearnWithoutLocaleId = 7,
   kAutocorrectionCalled = 8,
   kLmScaleCalled = 9,
   kLmScaleRelevant = 10,

@@ -69,17 +69,17 @@ int LanguageUtilsDelegator::NumLanguages() const {
   return std::set<std::string_view>(languages_.begin(), languages_.end()).size();
 }
 
-const LanguageUtilsInterface* LanguageUtilsDelegator::LanguageUtilsForIndex(int language) const {
-  const auto found = delegates_.find(GetLanguageCodeForIndex(language));
+const LanguageUtilsInterface* LanguageUtilsDelegator::LanguageUtilsForIndex(int locale_id) const {
+  const auto found = delegates_.find(GetLanguageCodeForIndex(locale_id));
   return found == delegates_.end() ? primary_ : found->second.get();
 }
 
-bool LanguageUtilsDelegator::IsLanguageLevelBelow2ForIndex(int language) const {
-  return LanguageUtilsForIndex(language)->IsLanguageLevelBelow2();
+bool LanguageUtilsDelegator::IsLanguageLevelBelow2ForIndex(int locale_id) const {
+  return LanguageUtilsForIndex(locale_id)->IsLanguageLevelBelow2();
 }
 
-bool LanguageUtilsDelegator::IsLanguageLevelBelow3ForIndex(int language) const {
-  return LanguageUtilsForIndex(language)->IsLanguageLevelBelow3();
+bool LanguageUtilsDelegator::IsLanguageLevelBelow3ForIndex(int locale_id) const {
+  return LanguageUtilsForIndex(locale_id)->IsLanguageLevelBelow3();
 }
 
 // Changes of the text
@@ -138,7 +138,7 @@ bool LanguageUtilsDelegator::NeedsSeparatorAt(const InputContext& context, int e
   if (end < context.spans_size()) {
     const TextSpan& next = context.spans(end);
     if (UsesEmptyAutoSeparators()) return !IsSeparatorWithEmptyText(next);
-    return next.text().empty() || StartsWithWordCharacter(next.text(), /*language=*/0);
+    return next.text().empty() || StartsWithWordCharacter(next.text(), /*locale_id=*/0);
   }
   return end > 0 &&
          (UsesEmptyAutoSeparators() || EndsWithWordConnector(context.spans(end - 1).text()));
@@ -186,10 +186,10 @@ int LanguageUtilsDelegator::LongestListedPhrase() const {
 
 // One language
 
-std::string LanguageUtilsDelegator::GetLanguageCodeForIndex(int language) const {
+std::string LanguageUtilsDelegator::GetLanguageCodeForIndex(int locale_id) const {
   MutexLock lock(&mutex_);
-  if (language < 1 || language > static_cast<int>(languages_.size())) return "";
-  return languages_[language - 1];
+  if (locale_id < 1 || locale_id > static_cast<int>(languages_.size())) return "";
+  return languages_[locale_id - 1];
 }
 
 std::string LanguageUtilsDelegator::GetLanguageCode() const {
@@ -197,17 +197,17 @@ std::string LanguageUtilsDelegator::GetLanguageCode() const {
   return "";
 }
 
-bool LanguageUtilsDelegator::StartsWithWordCharacter(std::string_view text, int language) const {
-  return LanguageUtilsForIndex(language)->StartsWithWordCharacter(text, language);
+bool LanguageUtilsDelegator::StartsWithWordCharacter(std::string_view text, int locale_id) const {
+  return LanguageUtilsForIndex(locale_id)->StartsWithWordCharacter(text, locale_id);
 }
-bool LanguageUtilsDelegator::IsWordCharacter(int32_t codepoint, int language) const {
-  return LanguageUtilsForIndex(language)->IsWordCharacter(codepoint, language);
+bool LanguageUtilsDelegator::IsWordCharacter(int32_t codepoint, int locale_id) const {
+  return LanguageUtilsForIndex(locale_id)->IsWordCharacter(codepoint, locale_id);
 }
-bool LanguageUtilsDelegator::IsLetterOfLanguage(int32_t codepoint, int language) const {
-  return LanguageUtilsForIndex(language)->IsLetterOfLanguage(codepoint, language);
+bool LanguageUtilsDelegator::IsLetterOfLanguage(int32_t codepoint, int locale_id) const {
+  return LanguageUtilsForIndex(locale_id)->IsLetterOfLanguage(codepoint, locale_id);
 }
-bool LanguageUtilsDelegator::AllowsDigitsInWords(int language) const {
-  return LanguageUtilsForIndex(language)->AllowsDigitsInWords(language);
+bool LanguageUtilsDelegator::AllowsDigitsInWords(int locale_id) const {
+  return LanguageUtilsForIndex(locale_id)->AllowsDigitsInWords(locale_id);
 }
 
 // The main language

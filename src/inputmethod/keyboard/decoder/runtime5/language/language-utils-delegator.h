@@ -38,15 +38,15 @@ class LanguageUtilsDelegator : public LanguageUtilsInterface {
   int NumLanguages() const;
 
   // The main language for an unknown number. Never null.
-  const LanguageUtilsInterface* LanguageUtilsForIndex(int language) const;
-  bool IsLanguageLevelBelow2ForIndex(int language) const;
-  bool IsLanguageLevelBelow3ForIndex(int language) const;
+  const LanguageUtilsInterface* LanguageUtilsForIndex(int locale_id) const;
+  bool IsLanguageLevelBelow2ForIndex(int locale_id) const;
+  bool IsLanguageLevelBelow3ForIndex(int locale_id) const;
 
   // Splits the word with the cursor before each separator that was typed into it ahead of the
   // cursor.
   void SplitCursorSpanIntoWords(InputContext* context) const;
 
-  std::string GetLanguageCodeForIndex(int language) const override;
+  std::string GetLanguageCodeForIndex(int locale_id) const override;
   std::string GetLanguageCode() const override;
   std::string ToUpperCase(std::string_view text) const override;
   std::string ToLowerCase(std::string_view text) const override;
@@ -59,8 +59,8 @@ class LanguageUtilsDelegator : public LanguageUtilsInterface {
   bool MatchesMarkedCapitals(std::string_view text, std::string_view marked,
                              const std::set<int32_t>& markers) const override;
   bool IsLetterOrDigit(int32_t codepoint) const override;
-  bool StartsWithWordCharacter(std::string_view text, int language) const override;
-  bool IsWordCharacter(int32_t codepoint, int language) const override;
+  bool StartsWithWordCharacter(std::string_view text, int locale_id) const override;
+  bool IsWordCharacter(int32_t codepoint, int locale_id) const override;
   bool EndsWithWordConnector(std::string_view text) const override;
   bool IsWordConnector(int32_t codepoint) const override;
   bool IsSeparator(int32_t codepoint) const override;
@@ -68,7 +68,7 @@ class LanguageUtilsDelegator : public LanguageUtilsInterface {
   bool IsSentenceEndCharacter(int32_t codepoint) const override;
   bool IsWordInternalCharacter(int32_t codepoint) const override;
   bool IsSpecialWordCharacter(int32_t codepoint) const override;
-  bool IsLetterOfLanguage(int32_t codepoint, int language) const override;
+  bool IsLetterOfLanguage(int32_t codepoint, int locale_id) const override;
   bool IsMixedToken(std::string_view text) const override;
   bool IsDecodable(std::string_view text) const override;
   bool IsShortNumberEmojiOrEmail(std::string_view text) const override;
@@ -76,7 +76,7 @@ class LanguageUtilsDelegator : public LanguageUtilsInterface {
   bool MixesDigitsAndLetters(std::string_view text) const override;
   bool HasNumericHyphenPart(std::string_view text) const override;
   bool StartsLikeNumber(std::string_view text, bool allow_hyphen) const override;
-  bool AllowsDigitsInWords(int language) const override;
+  bool AllowsDigitsInWords(int locale_id) const override;
   int CountWords(std::string_view text) const override;
   bool IsEmailAddress(std::string_view text) const override;
   bool IsStartOfSentence(const InputContext& context, int index) const override;

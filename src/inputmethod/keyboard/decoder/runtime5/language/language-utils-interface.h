@@ -28,7 +28,7 @@ class LanguageUtilsInterface {
 
   // Languages
 
-  virtual std::string GetLanguageCodeForIndex(int language) const = 0;  // only of all languages
+  virtual std::string GetLanguageCodeForIndex(int locale_id) const = 0;  // only of all languages
   virtual std::string GetLanguageCode() const = 0;                      // only of one language
 
   // Case
@@ -53,8 +53,8 @@ class LanguageUtilsInterface {
 
   virtual bool IsLetterOrDigit(int32_t codepoint) const = 0;
   // A word that starts with this character wants a space before it.
-  virtual bool StartsWithWordCharacter(std::string_view text, int language) const = 0;
-  virtual bool IsWordCharacter(int32_t codepoint, int language) const = 0;
+  virtual bool StartsWithWordCharacter(std::string_view text, int locale_id) const = 0;
+  virtual bool IsWordCharacter(int32_t codepoint, int locale_id) const = 0;
   // A word that follows this character wants a space between.
   virtual bool EndsWithWordConnector(std::string_view text) const = 0;
   virtual bool IsWordConnector(int32_t codepoint) const = 0;
@@ -66,7 +66,7 @@ class LanguageUtilsInterface {
   virtual bool IsWordInternalCharacter(int32_t codepoint) const = 0;
   virtual bool IsSpecialWordCharacter(int32_t codepoint) const = 0;
   // Typed into the transliteration where the keyboard's mode has one.
-  virtual bool IsLetterOfLanguage(int32_t codepoint, int language) const = 0;
+  virtual bool IsLetterOfLanguage(int32_t codepoint, int locale_id) const = 0;
 
   // Words
 
@@ -81,7 +81,7 @@ class LanguageUtilsInterface {
   virtual bool HasNumericHyphenPart(std::string_view text) const = 0;
   // Two digits, or a lone one; with `allow_hyphen` also a digit and a hyphen.
   virtual bool StartsLikeNumber(std::string_view text, bool allow_hyphen) const = 0;
-  virtual bool AllowsDigitsInWords(int language) const = 0;
+  virtual bool AllowsDigitsInWords(int locale_id) const = 0;
   virtual int CountWords(std::string_view text) const = 0;
   virtual bool IsEmailAddress(std::string_view text) const = 0;
 

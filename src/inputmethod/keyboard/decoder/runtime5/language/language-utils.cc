@@ -206,8 +206,8 @@ class LanguageUtils : public LanguageUtilsInterface {
     return c != '+' && c != '_' && IsAlnumCodepoint(c);
   }
 
-  bool StartsWithWordCharacter(std::string_view text, int language) const override {
-    return !text.empty() && IsWordCharacter(FirstCodepoint(text), language);
+  bool StartsWithWordCharacter(std::string_view text, int locale_id) const override {
+    return !text.empty() && IsWordCharacter(FirstCodepoint(text), locale_id);
   }
 
   bool IsWordCharacter(int32_t c, int) const override {
@@ -245,9 +245,9 @@ class LanguageUtils : public LanguageUtilsInterface {
     return special_word_characters_.Holds(c);
   }
 
-  bool IsLetterOfLanguage(int32_t c, int language) const override {
+  bool IsLetterOfLanguage(int32_t c, int locale_id) const override {
     if (IsUpperCodepoint(c) || IsLowerCodepoint(c) || IsWordInternalCharacter(c)) return true;
-    return (IsDecodableDigit(c) && AllowsDigitsInWords(language)) ||
+    return (IsDecodableDigit(c) && AllowsDigitsInWords(locale_id)) ||
            (IsKoreanKeyboardLetter(c) && HasTransliteration());
   }
 

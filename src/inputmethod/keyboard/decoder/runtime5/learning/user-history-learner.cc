@@ -262,22 +262,22 @@ void UserHistoryLearner::ReleasePhrases(AndroidDecoderInterface* decoder, const 
 // The user's models
 
 void UserHistoryLearner::SetUserHistoryDescriptor(const LanguageModelDescriptor& descriptor,
-                                                  int decoder_id) {
+                                                  int locale_id) {
   if (descriptor.file_path().empty()) {
     LOG(ERROR) << "A user history needs a file.";
     return;
   }
   MutexLock lock(&mutex_);
-  descriptors_[decoder_id] = descriptor;
+  descriptors_[locale_id] = descriptor;
 }
 
 void UserHistoryLearner::RemoveUserHistoryDescriptor(AndroidDecoderInterface* decoder,
-                                                     int decoder_id) {
+                                                     int locale_id) {
   MutexLock lock(&mutex_);
-  if (descriptors_.count(decoder_id) == 0) return;
+  if (descriptors_.count(locale_id) == 0) return;
   Apply(decoder, /*release_blacklisted=*/true);
   Flush(decoder);
-  descriptors_.erase(decoder_id);
+  descriptors_.erase(locale_id);
 }
 
 void UserHistoryLearner::RemoveWord(AndroidDecoderInterface* decoder, std::string_view word) {

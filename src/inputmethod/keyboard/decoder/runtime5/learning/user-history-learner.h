@@ -22,7 +22,7 @@ class LanguageUtilsInterface;
 
 // Turns what the user commits into counts in the user-history model of each language. Changes are
 // collected first and applied in one go, so that a word that is deleted at once is never learnt.
-// Thread-safe. A decoder id is the place of a language in the session, from 1.
+// Thread-safe. A locale id is the place of a language in the session, from 1.
 class UserHistoryLearnerInterface {
  public:
   virtual ~UserHistoryLearnerInterface() = default;
@@ -38,8 +38,8 @@ class UserHistoryLearnerInterface {
                                                 bool release_blacklisted) = 0;
   // The descriptor must name a file.
   virtual void SetUserHistoryDescriptor(const LanguageModelDescriptor& descriptor,
-                                        int decoder_id) = 0;
-  virtual void RemoveUserHistoryDescriptor(AndroidDecoderInterface* decoder, int decoder_id) = 0;
+                                        int locale_id) = 0;
+  virtual void RemoveUserHistoryDescriptor(AndroidDecoderInterface* decoder, int locale_id) = 0;
   virtual void ClearPending() = 0;
   // Forgets a word in every language.
   virtual void RemoveWord(AndroidDecoderInterface* decoder, std::string_view word) = 0;
@@ -69,8 +69,8 @@ class UserHistoryLearner : public UserHistoryLearnerInterface {
   void SetLookupFlag(bool flag) override;
   std::vector<std::string> ApplyPending(AndroidDecoderInterface* decoder,
                                         bool release_blacklisted) override;
-  void SetUserHistoryDescriptor(const LanguageModelDescriptor& descriptor, int decoder_id) override;
-  void RemoveUserHistoryDescriptor(AndroidDecoderInterface* decoder, int decoder_id) override;
+  void SetUserHistoryDescriptor(const LanguageModelDescriptor& descriptor, int locale_id) override;
+  void RemoveUserHistoryDescriptor(AndroidDecoderInterface* decoder, int locale_id) override;
   void ClearPending() override;
   void RemoveWord(AndroidDecoderInterface* decoder, std::string_view word) override;
   int32_t GetUserHistoryCount(AndroidDecoderInterface* decoder, std::string_view word) override;
@@ -117,7 +117,7 @@ class UserHistoryLearner : public UserHistoryLearnerInterface {
   bool lookup_flag_ = false;  // the user's own words count as known at sentence starts
   std::map<TypedNgram, Pending> pending_;
   int64_t last_place_ = 0;
-  std::map<int, LanguageModelDescriptor> descriptors_;  // by decoder id
+  std::map<int, LanguageModelDescriptor> descriptors_;  // by locale id
 };
 
 }  // namespace decoder

@@ -294,27 +294,27 @@ void PelltraxLogger::LogLanguageSwitching(int32_t previous_segment_id,
   }
 }
 
-void PelltraxLogger::LogLanguageSwitch(const TextSpan& span, int previous_language) {
-  int language = span.locale_id();
-  if (language == 0 || previous_language < 1) return;
+void PelltraxLogger::LogLanguageSwitch(const TextSpan& span, int previous_locale_id) {
+  int locale_id = span.locale_id();
+  if (locale_id == 0 || previous_locale_id < 1) return;
   const bool is_edited = span.has_original_span() &&
                          (span.source() == TextSpan::TAP || span.source() == TextSpan::USER_EDIT ||
                           span.source() == TextSpan::REVERT);
   const TextSpan& typed = is_edited ? span.original_span() : span;
   AutoLanguageSwitchMetadata::Kind kind = AutoLanguageSwitchMetadata::NEW_WORD;
   if (is_edited) {
-    if (typed.locale_id() < 1 || typed.locale_id() == language) return;
+    if (typed.locale_id() < 1 || typed.locale_id() == locale_id) return;
     kind = AutoLanguageSwitchMetadata::EDITED_WORD;
-    if (previous_language == language) {
+    if (previous_locale_id == locale_id) {
       kind = AutoLanguageSwitchMetadata::EDITED_WORD_BACK;
-      language = typed.locale_id();
+      locale_id = typed.locale_id();
     }
-  } else if (previous_language == language) {
+  } else if (previous_locale_id == locale_id) {
     return;
   }
   // Two decoders may speak the same language.
-  const std::string from = language_utils_->GetLanguageCodeForIndex(previous_language);
-  const std::string to = language_utils_->GetLanguageCodeForIndex(language);
+  const std::string from = language_utils_->GetLanguageCodeForIndex(previous_locale_id);
+  const std::string to = language_utils_->GetLanguageCodeForIndex(locale_id);
   if (from == to) return;
   TalvexKeyboard record;
   AutoLanguageSwitchMetadata* const change = record.mutable_auto_language_switch_metadata();

@@ -48,7 +48,7 @@ class PelltraxLogger : public PelltraxLoggerInterface {
   void LogAutocorrectionCommit(const TextSpan& span, const TextSpan* deleted_span);
   void LogUserEdit(const TextSpan& span, bool unblacklisted);
   void SendCommit(int event_code, wireless_android_brev_dunmerk::TalvexKeyboard record);
-  void LogLanguageSwitch(const TextSpan& span, int previous_language);
+  void LogLanguageSwitch(const TextSpan& span, int previous_locale_id);
 
   const LanguageUtilsDelegator* const language_utils_;
   KeyNeighbourhood keys_;

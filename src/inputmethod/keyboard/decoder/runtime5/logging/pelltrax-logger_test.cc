@@ -276,11 +276,11 @@ TEST_F(PelltraxLoggerTest, ListsCorrectedAndDeletedTouches) {
 
 TEST_F(PelltraxLoggerTest, ReportsSwitchesBetweenLanguages) {
   InputContext context;
-  const auto add_word = [&](TextSpan::Source source, int language) {
+  const auto add_word = [&](TextSpan::Source source, int locale_id) {
     TextSpan* const span = context.add_spans();
     span->set_source(source);
     span->set_text("mot");
-    span->set_locale_id(language);
+    span->set_locale_id(locale_id);
     span->set_segment_id(context.spans_size());
     return span;
   };

@@ -52,12 +52,12 @@ bool AndroidDecoderWrapper::LoadDynamicLanguageModel(const LanguageModelDescript
   if (descriptor.type() == LanguageModelDescriptor::BLACKLIST) {
     return parts_.blacklist->LoadBlacklist(descriptor);
   }
-  int decoder_id;
+  int locale_id;
   {
     // Together, so that a main model that arrives meanwhile finds this one.
     MutexLock lock(&pending_models_mutex_);
-    decoder_id = parts_.decoder->GetDecoderIdByName(descriptor.language_code());
-    if (decoder_id == 0) {
+    locale_id = parts_.decoder->GetDecoderIdByName(descriptor.language_code());
+    if (locale_id == 0) {
       pending_models_.push_back(descriptor);
       return true;
     }
@@ -65,7 +65,7 @@ bool AndroidDecoderWrapper::LoadDynamicLanguageModel(const LanguageModelDescript
   const bool is_history = descriptor.type() == LanguageModelDescriptor::USER_HISTORY;
   if (!parts_.decoder->LoadDynamicLm(descriptor, /*create_if_missing=*/is_history)) return false;
   if (is_history) {
-    parts_.user_history_learner->SetUserHistoryDescriptor(descriptor, decoder_id);
+    parts_.user_history_learner->SetUserHistoryDescriptor(descriptor, locale_id);
   }
   parts_.vocabulary_store->AddDescriptor(descriptor.type(), descriptor);
   return true;

@@ -75,8 +75,8 @@ std::string AndroidDecoderWrapper::GetSpatialModelVersion() {
   return parts_.decoder->GetSpatialModelVersion();
 }
 
-std::string AndroidDecoderWrapper::GetLanguageCode(int language) const {
-  return parts_.language_utils->GetLanguageCodeForIndex(language);
+std::string AndroidDecoderWrapper::GetLanguageCode(int locale_id) const {
+  return parts_.language_utils->GetLanguageCodeForIndex(locale_id);
 }
 
 }  // namespace decoder

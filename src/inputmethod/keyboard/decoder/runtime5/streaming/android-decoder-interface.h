@@ -24,7 +24,7 @@ namespace decoder {
 //
 // The session owns it. Each call locks for itself, so any thread may make it; none may be made from
 // within another. Languages are numbered from 1 in the order in which their models were loaded:
-// this number is the decoder id in spans and candidates.
+// this number is the `locale_id` of spans and candidates.
 class AndroidDecoderInterface : public bad_word::BadWordServiceInterface {
  public:
   // Models. The locale names the language, the variant picks among overrides of its parameters and
@@ -73,7 +73,7 @@ class AndroidDecoderInterface : public bad_word::BadWordServiceInterface {
   // The user's words. A model goes by its file name.
   virtual void AddOrIncrementTerm(std::string_view lm_filename, std::string_view term,
                                   std::string_view context, int32_t delta, int64_t timestamp,
-                                  int decoder_id) = 0;
+                                  int locale_id) = 0;
   // From the model in every language; true when one of them had it.
   virtual bool RemoveTerm(std::string_view lm_filename, std::string_view term) = 0;
   // The largest count over the languages.

@@ -249,14 +249,14 @@ void StreamingDecoder::ApplySpanResults(InputContext* context, int span_index, i
 void StreamingDecoder::SetSpanLanguage(const DecodedCandidate& candidate, bool sets_active,
                                        TextSpan* span) {
   span->set_locale_id(candidate.locale_id());
-  span->set_current_locale_id(active_decoder_id_);
+  span->set_current_locale_id(active_locale_id_);
   span->clear_vocabulary_locale_ids();
   AddDecodersKnowingWord(candidate.text(), span);
   if (!sets_active) return;
   const bool keeps_language = experiment_params_.keep_language_for_known_words() &&
-                              active_decoder_id_ != 0 &&
-                              IsWordKnownToDecoder(active_decoder_id_, candidate.text());
-  if (!keeps_language) active_decoder_id_ = candidate.locale_id();
+                              active_locale_id_ != 0 &&
+                              IsWordKnownToDecoder(active_locale_id_, candidate.text());
+  if (!keeps_language) active_locale_id_ = candidate.locale_id();
 }
 
 // A candidate for the beginning of the span: the rest stays to be decoded.

@@ -133,7 +133,7 @@ float StreamingDecoder::ApplyLanguageMarks(Candidates* candidates) const {
   float best_removed_score = -kInfinity;
   EraseIf(candidates, [&](const DecodedCandidate& candidate) {
     if (language_utils_->IsLanguageLevelBelow3ForIndex(candidate.locale_id())) return false;
-    if (candidate.locale_id() == active_decoder_id_) {
+    if (candidate.locale_id() == active_locale_id_) {
       best_removed_score = std::max(best_removed_score, candidate.score());
     }
     return true;
@@ -149,14 +149,14 @@ float StreamingDecoder::ApplyLanguageMarks(Candidates* candidates) const {
 // A word of another language has to be better than all of the current one to correct the text.
 void StreamingDecoder::MarkSwitchCandidates(float best_removed_score,
                                             Candidates* candidates) const {
-  if (candidates->empty() || active_decoder_id_ == 0) return;
-  const bool is_active_shown = language_utils_->IsLanguageLevelBelow3ForIndex(active_decoder_id_);
+  if (candidates->empty() || active_locale_id_ == 0) return;
+  const bool is_active_shown = language_utils_->IsLanguageLevelBelow3ForIndex(active_locale_id_);
   float best = is_active_shown ? -kInfinity : best_removed_score;
   for (const DecodedCandidate& candidate : *candidates) {
-    if (candidate.locale_id() == active_decoder_id_) best = std::max(best, candidate.score());
+    if (candidate.locale_id() == active_locale_id_) best = std::max(best, candidate.score());
   }
   for (DecodedCandidate& candidate : *candidates) {
-    if (candidate.locale_id() == active_decoder_id_) continue;
+    if (candidate.locale_id() == active_locale_id_) continue;
     const float margin =
         is_active_shown ? decoders_.Params(candidate.locale_id()).other_language_flag_margin() : 0;
     if (margin == kInfinity || candidate.score() < best + margin) {
@@ -243,13 +243,13 @@ bool StreamingDecoder::DecodeLiteral(std::string_view literal, std::string_view 
   options.num_predictions = prediction_count;
   Results results(decoders_.size());
   if (decoders_.size() == 1 || literal.empty()) {
-    const int id = std::max(active_decoder_id_, 1);
-    options.is_active = active_decoder_id_ != 0;
+    const int id = std::max(active_locale_id_, 1);
+    options.is_active = active_locale_id_ != 0;
     results[id - 1] = decoders_.Get(id).DecodeLiteral(literal, context_text, options);
   } else {
     decoders_.RunInParallel([&](int id) {
       PersonalizedDecoder::LiteralOptions own_options = options;  // all threads share this function
-      own_options.is_active = active_decoder_id_ == id;
+      own_options.is_active = active_locale_id_ == id;
       results[id - 1] = decoders_.Get(id).DecodeLiteral(literal, context_text, own_options);
     });
   }
@@ -259,12 +259,12 @@ bool StreamingDecoder::DecodeLiteral(std::string_view literal, std::string_view 
   // Far worse words of another language are no help.
   float threshold = -kInfinity;
   if (merged.Best() != nullptr &&
-      language_utils_->IsLanguageLevelBelow3ForIndex(active_decoder_id_)) {
+      language_utils_->IsLanguageLevelBelow3ForIndex(active_locale_id_)) {
     threshold = merged.Best()->score() - ActiveParams().other_language_prune_margin();
   }
   *candidates = ConvertAll(merged.hypotheses());
   EraseIf(candidates, [&](const DecodedCandidate& candidate) {
-    return (active_decoder_id_ != 0 && candidate.locale_id() != active_decoder_id_ &&
+    return (active_locale_id_ != 0 && candidate.locale_id() != active_locale_id_ &&
             candidate.score() < threshold) ||
            IsBadCandidateImpl(candidate, context_text, /*allow_user_words=*/!literal.empty());
   });

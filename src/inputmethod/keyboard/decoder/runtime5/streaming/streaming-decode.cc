@@ -116,7 +116,7 @@ StreamingDecoder::Results StreamingDecoder::RunDecoders(const InputContext& cont
   Results results(decoders_.size());
   decoders_.RunInParallel([&](int id) {
     PersonalizedDecoder::DecodeOptions own_options = options;  // all threads share this function
-    own_options.is_active = decoders_.size() == 1 || active_decoder_id_ == id;
+    own_options.is_active = decoders_.size() == 1 || active_locale_id_ == id;
     results[id - 1] = decoders_.Get(id).Decode(input.range, input.context_text, own_options);
   });
   return results;
@@ -148,8 +148,8 @@ int StreamingDecoder::ChooseDecoderForText(std::string_view text, int previous_i
 }
 
 void StreamingDecoder::ChooseActiveDecoder(std::string_view text) {
-  const int id = ChooseDecoderForText(text, active_decoder_id_);
-  if (id != 0) active_decoder_id_ = id;
+  const int id = ChooseDecoderForText(text, active_locale_id_);
+  if (id != 0) active_locale_id_ = id;
 }
 
 FstDecoderHypothesisList StreamingDecoder::MergeDecoderResults(
@@ -166,7 +166,7 @@ FstDecoderHypothesisList StreamingDecoder::MergeDecoderResults(
     options.max_results = params.max_results();
     options.max_paths = params.max_result_paths();
     options.lm_offset = params.language_cost_offset();
-    if (active_decoder_id_ != 0 && active_decoder_id_ != id) {
+    if (active_locale_id_ != 0 && active_locale_id_ != id) {
       options.lm_offset += empty_context_ ? params.alternative_language_switch_cost()
                                           : params.language_switch_cost();
     }
@@ -204,7 +204,7 @@ bool StreamingDecoder::Decode(InputContext* context, Candidates* candidates,
   const Input input = PrepareInput(context);
   empty_context_ = end == 1 && context->spans_size() == 1;
   ChooseActiveDecoder(input.context_text);
-  VLOG(2) << "last_active_decoder_id=" << active_decoder_id_
+  VLOG(2) << "last_active_decoder_id=" << active_locale_id_
           << ", is_empty_context=" << empty_context_;
   VLOG(2) << "Decode workers started " << timer.ElapsedMilliseconds() << " ms";
   const Results results = RunDecoders(*context, input);
@@ -227,7 +227,7 @@ bool StreamingDecoder::Decode(InputContext* context, Candidates* candidates,
 
 PostCorrection StreamingDecoder::MakePostCorrection() const {
   return PostCorrection({decoders_, *language_utils_, experiment_params_, near_key_codes_,
-                         active_decoder_id_, run_.start()});
+                         active_locale_id_, run_.start()});
 }
 
 bool StreamingDecoder::MakeCandidates(const Input& input, InputContext* context,
@@ -282,7 +282,7 @@ bool StreamingDecoder::MakeCandidates(const Input& input, InputContext* context,
 
 // The probabilities of the keys, from the language in use.
 void StreamingDecoder::CopyNextKeys(const Results& results, fst::KeyPredictions* next_keys) const {
-  const int id = decoders_.size() < 2 || active_decoder_id_ == 0 ? 1 : active_decoder_id_;
+  const int id = decoders_.size() < 2 || active_locale_id_ == 0 ? 1 : active_locale_id_;
   const fst::FstDecoderResultInterface* result = results[id - 1];
   if (result == nullptr || result->next_keys().empty()) return;
   *next_keys = result->next_keys();
@@ -307,7 +307,7 @@ void StreamingDecoder::AddLiteralHypothesis(const InputContext& context,
   }
   const FstDecoderHypothesis& top = hypotheses->front();
   if (top.alignment.empty()) return;
-  int id = active_decoder_id_ != 0 ? active_decoder_id_ : top.decoder_index;
+  int id = active_locale_id_ != 0 ? active_locale_id_ : top.decoder_index;
   if (id < 1 || id > decoders_.size()) id = 1;
   const std::optional<UnitSpans> mapping = MapAlignmentToSpans(top.alignment, run_.span_ends());
   if (!mapping) {
@@ -405,7 +405,7 @@ void StreamingDecoder::AssignLanguage(InputContext* context, int span_index) {
   span->set_locale_id(
       ChooseDecoderForText(span->text(), FindRecentSpanLanguage(*context, span_index)));
   if (!span->has_current_locale_id() && !span->candidates().empty()) {
-    span->set_current_locale_id(active_decoder_id_);
+    span->set_current_locale_id(active_locale_id_);
     AddDecodersKnowingWord(span->candidates(0).text(), span);
   }
 }

@@ -194,13 +194,13 @@ void StreamingDecoder::SetDropBadTopCandidate(bool drop) {
 
 void StreamingDecoder::AddOrIncrementTerm(std::string_view lm_filename, std::string_view term,
                                           std::string_view context, int32_t delta,
-                                          int64_t timestamp, int decoder_id) {
+                                          int64_t timestamp, int locale_id) {
   MutexLock lock(&mutex_);
-  if (decoder_id < 1 || decoder_id > decoders_.size()) {
+  if (locale_id < 1 || locale_id > decoders_.size()) {
     LOG(ERROR) << "Cannot AddOrIncrementTerm, Invalid decoder Id";
     return;
   }
-  decoders_.Get(decoder_id).IncrementTerm(lm_filename, term, context, delta, timestamp);
+  decoders_.Get(locale_id).IncrementTerm(lm_filename, term, context, delta, timestamp);
 }
 
 bool StreamingDecoder::RemoveTerm(std::string_view lm_filename, std::string_view term) {
@@ -340,7 +340,7 @@ int StreamingDecoder::GetDecoderIdByName(std::string_view locale) {
 
 void StreamingDecoder::ResetActiveDecoder() {
   MutexLock lock(&mutex_);
-  active_decoder_id_ = 0;
+  active_locale_id_ = 0;
 }
 
 std::optional<AutocorrectionOptions> StreamingDecoder::GetActiveDecoderOptions() {

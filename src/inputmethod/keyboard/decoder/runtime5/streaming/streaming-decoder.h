@@ -81,7 +81,7 @@ class StreamingDecoder : public AndroidDecoderInterface {
 
   void AddOrIncrementTerm(std::string_view lm_filename, std::string_view term,
                           std::string_view context, int32_t delta, int64_t timestamp,
-                          int decoder_id) override;
+                          int locale_id) override;
   bool RemoveTerm(std::string_view lm_filename, std::string_view term) override;
   int32_t GetTermCount(std::string_view lm_filename, std::string_view term,
                        std::string_view context) override;
@@ -116,7 +116,7 @@ class StreamingDecoder : public AndroidDecoderInterface {
 
   // Models and settings: streaming-decoder.cc
 
-  const fst::FstModelParams& ActiveParams() const { return decoders_.Params(active_decoder_id_); }
+  const fst::FstModelParams& ActiveParams() const { return decoders_.Params(active_locale_id_); }
   const fst::FstModelParams* FindParamsOverride(std::string_view locale,
                                                 std::string_view variant) const;
   void SetWorkerExperimentParams();
@@ -181,7 +181,7 @@ class StreamingDecoder : public AndroidDecoderInterface {
   KeyboardLayout layout_;
   std::set<int32_t> near_key_codes_;                           // of the keys beside the shift key
   LanguageDecoders decoders_;
-  int active_decoder_id_ = 0;  // the language that the user writes in; 0 before the first decode
+  int active_locale_id_ = 0;  // the language that the user writes in; 0 before the first decode
 
   bool empty_context_ = false;  // the last decode was for the only span
   StreamingRun run_;

@@ -481,17 +481,17 @@ TEST_F(StreamingDecoderTest, WhoChoosesDecidesWhatIsWritten) {
 TEST_F(StreamingDecoderTest, AChosenWordSetsTheLanguage) {
   Load("en")->words = {{"the", 1}, {"was", 1}};
   Load("de")->words = {{"der", 1}, {"was", 1}};
-  const auto choose = [this](const char* word, int language) {
+  const auto choose = [this](const char* word, int locale_id) {
     InputContext context = Typed("[wax^]");
     AddCandidate({{word}}, context.mutable_spans(0));
-    context.mutable_spans(0)->mutable_candidates(0)->set_locale_id(language);
+    context.mutable_spans(0)->mutable_candidates(0)->set_locale_id(locale_id);
     decoder_->ApplySpanResults(&context, 0, 0, TextSpan::SUGGESTION, true);
     return context.spans(0).current_locale_id();  // the language until then
   };
   const struct {
     bool keeps_for_known_words;
     const char* word;
-    int language;
+    int locale_id;
   } kCases[] = {{false, "was", 2}, {true, "was", 1}, {true, "der", 2}};
   for (const auto& c : kCases) {
     DecoderExperimentParams params;
@@ -499,7 +499,7 @@ TEST_F(StreamingDecoderTest, AChosenWordSetsTheLanguage) {
     decoder_->SetDecoderExperimentParams(params);
     choose("the", 1);
     choose(c.word, 2);
-    EXPECT_EQ(choose("the", 1), c.language) << c.word;
+    EXPECT_EQ(choose("the", 1), c.locale_id) << c.word;
   }
 }
 

@@ -121,7 +121,7 @@ void SuggestionTransformer::ApplyCandidate(int span_index, int candidate_index,
 }
 
 // "word." becomes "word" and ".": two spans that know where they come from.
-void SuggestionTransformer::SplitSentenceEnd(int language, InputContext* context) const {
+void SuggestionTransformer::SplitSentenceEnd(int locale_id, InputContext* context) const {
   const int last = LastComposingSpanIndex(*context);
   TextSpan* const word = context->mutable_spans(last);
   const std::string text = word->text();
@@ -142,7 +142,7 @@ void SuggestionTransformer::SplitSentenceEnd(int language, InputContext* context
   mark->set_is_separator(true);
   mark->set_not_decodable(true);
   mark->set_segment_id(NextSavedSpanId(context));
-  mark->set_locale_id(language);
+  mark->set_locale_id(locale_id);
   *mark->mutable_original_span() = context->spans(last).original_span();
   context->set_end_of_composing_span_index(last + 2);
 }

@@ -35,7 +35,7 @@ class SuggestionTransformer {
   void ApplyCandidate(int span_index, int candidate_index, InputContext* context) const;
   void ApplySyllable(const DecodedCandidate& candidate, InputContext* context) const;
   void ApplyPunctuation(const DecodedCandidate& candidate, InputContext* context) const;
-  void SplitSentenceEnd(int language, InputContext* context) const;
+  void SplitSentenceEnd(int locale_id, InputContext* context) const;
 
   const LanguageUtilsInterface* const language_utils_;
   const DecodingContext* const decoding_context_;
