@@ -356,6 +356,44 @@ TEST(FstSearchTest, CollectsTracesNowAndThen) {
   }
 }
 
+// Counts the traces that live at once.
+struct TraceCounter : FrameStatsInspector {
+  std::unique_ptr<Backtrace> CreateBacktrace(std::unique_ptr<Backtrace> made) override {
+    backtrace = made.get();
+    return made;
+  }
+  void InspectFrameStats(const FrameStats&) override {
+    max_traces = std::max(max_traces, backtrace->NumTraces());
+  }
+  const Backtrace* backtrace = nullptr;
+  int32_t max_traces = 0;
+};
+
+// As when long text is no words: every frame reaches every state.
+TEST(FstSearchTest, LongInputTakesBoundedMemory) {
+  constexpr int kNumStates = 500, kFrames = 200;
+  StdVectorFst fst;
+  fst.AddStates(kNumStates);
+  fst.SetStart(0);
+  for (int s = 0; s < kNumStates; ++s) {
+    for (int k = 0; k < 3; ++k) {
+      fst.AddArc(s, StdArc(kT + k, 1 + k, 0, (3 * s + k) % kNumStates));
+    }
+  }
+  Decoder decoder(fst, kFrames);
+  decoder.scores.properties.assign(kNumLabels, keyboard::kDirectAdvance);
+  decoder.params.set_response(FstSearchParams::RESCORED_WORD_LATTICE);
+  decoder.params.set_garbage_collect_interval(kFrames);
+  TraceCounter counter;
+  FstSearchOptions options = decoder.Options();
+  options.inspector = &counter;
+  ASSERT_TRUE(decoder.search.Initialize(decoder.params, options).ok());
+  decoder.search.Reset();
+  for (int f = 0; f < kFrames; ++f) ASSERT_TRUE(decoder.search.Update(DecoderFrame(f, f)).ok());
+  EXPECT_GT(counter.max_traces, 10 * kNumStates);
+  EXPECT_LT(counter.max_traces, 40 * kNumStates);
+}
+
 // Three endings after one common word, with costs 1, 2 and 3, and one place that is no ending.
 StdVectorFst ThreeEndings() {
   StdVectorFst fst;

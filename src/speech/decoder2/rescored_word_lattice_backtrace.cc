@@ -169,7 +169,9 @@ void RescoredWordLatticeBacktrace::MarkActive(Trace* trace) {
     marked = marked->predecessor;
     traces_.Mark(marked);  // a better way to a trace in between may have left it out
   }
-  for (const History& history : marked->histories) construction_->MarkActive(history.state);
+  for (const History& history : marked->histories) {
+    if (!construction_->MarkActive(history.state)) return;  // another trace shares them
+  }
 }
 
 void RescoredWordLatticeBacktrace::Sweep(float beam) {

@@ -13,6 +13,7 @@ namespace {
 
 constexpr int32_t kMaxBuckets = 1 << 20;    // more than a beam can tell apart
 constexpr size_t kMaxVisitsPerState = 100;  // on average; sound graphs need about one
+constexpr int32_t kMaxNewTraces = 10000;    // since the last collection; usual words need fewer
 
 bool CheaperTrace(const BestTokens::value_type& a, const BestTokens::value_type& b) {
   return a.first->cost < b.first->cost;
@@ -106,8 +107,7 @@ util::Status BasicSearchSpace::Update(const speech::FrameInterface& frame) {
   throttle_.Record(num_arc_hyps_, static_cast<int32_t>(states_.size()));
   inputs_.backtrace->EndFrame();
 
-  stats.garbage_collected =
-      garbage_collect_interval_ > 0 && frame_ > 1 && (frame_ - 1) % garbage_collect_interval_ == 0;
+  stats.garbage_collected = IsCollectionDue();
   if (inputs_.inspector != nullptr) {
     stats.best_cost = best_ + offset_;
     stats.num_arc_hyps = num_arc_hyps_;
@@ -130,6 +130,7 @@ void BasicSearchSpace::ClearSpace() {
   hyps_.clear();
   epsilon_heap_.clear();
   inputs_.backtrace->Clear();
+  num_kept_traces_ = 0;
 }
 
 ActiveState& BasicSearchSpace::FindOrAddState(int32_t state) {
@@ -227,6 +228,15 @@ float BasicSearchSpace::HistogramBeam(float beam) {
   return beam;
 }
 
+bool BasicSearchSpace::IsCollectionDue() const {
+  const int32_t interval = garbage_collect_interval_;
+  if (interval > 0 && frame_ > 1 && (frame_ - 1) % interval == 0) return true;
+  // Where keys make no words, everything is equally likely: until the next regular collection the
+  // dead traces would take hundreds of megabytes.
+  const int32_t num_new = inputs_.backtrace->NumTraces() - num_kept_traces_;
+  return num_new > std::max(kMaxNewTraces, num_kept_traces_ / 2);
+}
+
 void BasicSearchSpace::CollectTraces() {
   Backtrace* const backtrace = inputs_.backtrace;
   for (const ActiveState& state : states_) {
@@ -237,6 +247,7 @@ void BasicSearchSpace::CollectTraces() {
     if (hyp.stay.trace != nullptr) backtrace->MarkActive(hyp.stay.trace);
   }
   backtrace->Sweep(backtrace->lattice_beam());
+  num_kept_traces_ = backtrace->NumTraces();
 }
 
 Trace* BasicSearchSpace::CurrentTrace(const Token& token) {

@@ -152,6 +152,7 @@ class BasicSearchSpace : public SearchSpaceBase {
 
   float ComputeBeam(bool* throttled);
   float HistogramBeam(float beam);
+  bool IsCollectionDue() const;
   void CollectTraces();
   void ClearSpace();
 
@@ -175,6 +176,7 @@ class BasicSearchSpace : public SearchSpaceBase {
 
   float offset_ = 0;  // what the costs of this frame are relative to
   int32_t num_arc_hyps_ = 0;
+  int32_t num_kept_traces_ = 0;  // by the last collection
   BeamThrottle throttle_;
 
   int32_t search_ = 0;                      // the number of the running search

@@ -8,7 +8,7 @@
 namespace speech_decoder {
 
 // Makes the small records of a search by the thousand without a heap call for each. Freed records
-// are used again; the memory goes back at Clear or at the end.
+// are used again; their memory goes back at Clear or at the end, what they hold at once.
 template <typename T>
 class MemChunk {
  public:
@@ -17,15 +17,18 @@ class MemChunk {
     if (free_.empty()) AddBlock();
     T* const object = free_.back();
     free_.pop_back();
-    object->~T();
-    return new (object) T();
+    return object;
   }
-  void Free(T* object) { free_.push_back(object); }
+  void Free(T* object) {
+    object->~T();
+    free_.push_back(new (object) T());
+  }
 
   void Clear() {
-    free_.clear();
+    free_ = {};
     blocks_.clear();
   }
+  size_t Capacity() const { return blocks_.size() * kObjectsPerBlock; }
 
  private:
   static constexpr size_t kObjectsPerBlock = 1024;

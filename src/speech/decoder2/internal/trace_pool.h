@@ -25,26 +25,26 @@ class TracePool {
     for (; trace != nullptr && !trace->marked; trace = trace->prev) trace->marked = true;
   }
 
-  // Frees what is not marked and takes the marks away. `release` sees each trace before it goes.
-  template <typename Release>
-  void Sweep(Release release) {
+  // Frees what is not marked and takes the marks away.
+  void Sweep() {
     size_t kept = 0;
     for (T* trace : live_) {
       if (trace->marked) {
         trace->marked = false;
         live_[kept++] = trace;
       } else {
-        release(trace);
         pool_.Free(trace);
       }
     }
     live_.resize(kept);
   }
-  void Sweep() {
-    Sweep([](T*) {});
-  }
 
   void Clear() {
+    if (pool_.Capacity() > kMaxKept) {
+      pool_.Clear();
+      live_ = {};
+      return;
+    }
     for (T* trace : live_) pool_.Free(trace);
     live_.clear();
   }
@@ -52,6 +52,8 @@ class TracePool {
   int32_t Size() const { return static_cast<int32_t>(live_.size()); }
 
  private:
+  static constexpr size_t kMaxKept = 1 << 15;  // more than usual words need
+
   MemChunk<T> pool_;
   std::vector<T*> live_;
 };

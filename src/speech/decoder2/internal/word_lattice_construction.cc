@@ -11,7 +11,27 @@ void WordLatticeSearch::AddEnd(WordLatticeState* state, float to_end) {
   std::push_heap(queue_.begin(), queue_.end());
 }
 
+bool WordLatticeSearch::AddBestEnd(WordLatticeState* state) {
+  if (state->marked) return false;
+  state->to_end = -state->costs.total;
+  state->marked = true;
+  found_.push_back(state);
+  return true;
+}
+
 const std::vector<WordLatticeState*>& WordLatticeSearch::FindStates(float limit) {
+  for (size_t next = 0; next < found_.size() || FindNext(); ++next) {
+    const WordLatticeState& state = *found_[next];
+    for (const WordLatticeArc& arc : state.arcs) {
+      if (!arc.source->marked && PathCost(arc, state) < limit) {
+        AddEnd(arc.source, state.to_end + arc.costs.total);
+      }
+    }
+  }
+  return found_;
+}
+
+bool WordLatticeSearch::FindNext() {
   while (!queue_.empty()) {
     WordLatticeState* const state = queue_.front().state;
     std::pop_heap(queue_.begin(), queue_.end());
@@ -19,13 +39,9 @@ const std::vector<WordLatticeState*>& WordLatticeSearch::FindStates(float limit)
     if (state->marked) continue;
     state->marked = true;
     found_.push_back(state);
-    for (const WordLatticeArc& arc : state->arcs) {
-      if (!arc.source->marked && PathCost(arc, *state) < limit) {
-        AddEnd(arc.source, state->to_end + arc.costs.total);
-      }
-    }
+    return true;
   }
-  return found_;
+  return false;
 }
 
 void WordLatticeSearch::Clear(bool keep_marks) {

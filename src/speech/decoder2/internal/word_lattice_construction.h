@@ -53,6 +53,9 @@ class WordLatticeSearch {
  public:
   // `to_end`: what ending there costs.
   void AddEnd(WordLatticeState* state, float to_end);
+  // An end whose best path counts as the best of all; to be added before any other end. False when
+  // it is there already.
+  bool AddBestEnd(WordLatticeState* state);
 
   // Marks the states on paths that cost less than `limit` and returns them.
   const std::vector<WordLatticeState*>& FindStates(float limit);
@@ -72,6 +75,8 @@ class WordLatticeSearch {
 
     friend bool operator<(const QueueEntry& a, const QueueEntry& b) { return a.cost > b.cost; }
   };
+
+  bool FindNext();
 
   std::vector<QueueEntry> queue_;  // a heap; may hold states that were marked since
   std::vector<WordLatticeState*> found_;
@@ -102,8 +107,8 @@ class WordLatticeConstruction {
   void AddArc(int32_t ilabel, int32_t olabel, const LatticeCosts& costs, WordLatticeState* dest,
               WordLatticeState* source);
 
-  // The next pruning keeps this state and the ways to it.
-  void MarkActive(WordLatticeState* state) { active_.AddEnd(state, -state->costs.total); }
+  // The next pruning keeps this state and the ways to it. False when that was clear already.
+  bool MarkActive(WordLatticeState* state) { return active_.AddBestEnd(state); }
   // Drops every path that costs `beam` more than the best one to the same active state.
   void Prune(float beam);
 
