@@ -186,6 +186,16 @@ TEST_F(TypedLinesTest, TransliteratesEachWordOnce) {
   EXPECT_EQ(client_->text(), "ththat that if by me ye");
 }
 
+// What is offered for both together takes the place of both.
+TEST_F(TypedLinesTest, AGestureGoesOnFromTypedLetters) {
+  client_->OpenField();
+  client_->Type("he");
+  client_->Gesture("good");
+  ASSERT_EQ(client_->text(), "he good");
+  ASSERT_TRUE(client_->Pick("the good"));
+  EXPECT_EQ(client_->text(), "the good ");
+}
+
 // Words that came without touches stand between those that the decoder reads together.
 TEST_F(TypedLinesTest, CorrectionsKeepWordsWithoutTouches) {
   client_->OpenField();

@@ -148,7 +148,11 @@ void ApplyGestureToSpan(const SpanGroup& group, TextSpan* span) {
   span->set_source(TextSpan::GESTURE);
   span->set_text(std::string(group.unit.text()));
   span->clear_typed_text_candidate();
-  if (group.is_only) return;
+  if (group.is_only) {
+    // It went on from typed letters: the other candidates stand for both, too.
+    if (group.unit.spans() > 1) KeepAlternatives(group.unit.spans(), span);
+    return;
+  }
   if (!group.is_last) span->clear_touch_data();
   DecodedCandidate* candidate = span->mutable_typed_text_candidate();
   *candidate = CandidateFromSpanGroup(group);
