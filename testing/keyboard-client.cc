@@ -6,6 +6,7 @@
 
 #include "absl/strings/ascii.h"
 #include "absl/strings/match.h"
+#include "inputmethod/keyboard/decoder/crank/dispatcher-interface.h"
 #include "inputmethod/keyboard/decoder/proto/plenquorix_transcription.pb.h"
 #include "inputmethod/keyboard/decoder/runtime5/decoders.h"
 #include "testing/typing.h"
@@ -50,62 +51,72 @@ KeyboardRuntimeParams UsualRuntimeParams() {
   return params;
 }
 
-KeyboardClient::KeyboardClient(Decoders* decoders, const Params& params) : decoders_(decoders) {
-  decoders_->SetKeyboardLayout(QwertyLayout());
+template <typename Engine>
+BasicKeyboardClient<Engine>::BasicKeyboardClient(Engine* engine, const Params& params)
+    : engine_(engine) {
+  engine_->SetKeyboardLayout(QwertyLayout());
   SetParams(params);
 }
 
-bool KeyboardClient::LoadModel(const std::string& language, const std::string& path) {
+template <typename Engine>
+bool BasicKeyboardClient<Engine>::LoadModel(const std::string& language, const std::string& path) {
   LanguageModelDescriptor model;
   model.set_type(LanguageModelDescriptor::MAIN);
   model.set_language_code(language);
   model.set_file_path(path);
-  return decoders_->LoadLanguageModel(model);
+  return engine_->LoadLanguageModel(model);
 }
 
-bool KeyboardClient::LoadUserHistory(const std::string& language, const std::string& path) {
+template <typename Engine>
+bool BasicKeyboardClient<Engine>::LoadUserHistory(const std::string& language,
+                                                  const std::string& path) {
   LanguageModelDescriptor model;
   model.set_type(LanguageModelDescriptor::USER_HISTORY);
   model.set_version_code(LanguageModelDescriptor::VERSION_MUTABLE_TRIEMAP);
   model.set_language_code(language);
   model.set_file_path(path);
-  return decoders_->LoadDynamicLanguageModel(model);
+  return engine_->LoadDynamicLanguageModel(model);
 }
 
-void KeyboardClient::SetParams(const Params& params) {
+template <typename Engine>
+void BasicKeyboardClient<Engine>::SetParams(const Params& params) {
   params_ = params;
   leaves_spaces_ = false;
-  decoders_->SetRuntimeParams(params);
+  engine_->SetRuntimeParams(params);
 }
 
-void KeyboardClient::LeaveSpacesToKeyboard(bool leave) {
+template <typename Engine>
+void BasicKeyboardClient<Engine>::LeaveSpacesToKeyboard(bool leave) {
   if (leave == leaves_spaces_) return;
   leaves_spaces_ = leave;
   Params params = params_;
   params.set_autospace_after_punctuation(leave || params_.autospace_after_punctuation());
-  decoders_->SetRuntimeParams(params);
+  engine_->SetRuntimeParams(params);
 }
 
-void KeyboardClient::OpenField(std::string_view text) {
+template <typename Engine>
+void BasicKeyboardClient<Engine>::OpenField(std::string_view text) {
   LeaveSpacesToKeyboard(false);
   field_ = TextField();
   field_.before = text;
   Parse(/*is_same_field=*/false);
 }
 
-void KeyboardClient::Select(size_t start, size_t end) {
+template <typename Engine>
+void BasicKeyboardClient<Engine>::Select(size_t start, size_t end) {
   field_.Select(start, end);
   Parse(/*is_same_field=*/true);
 }
 
-void KeyboardClient::Parse(bool is_same_field) {
+template <typename Engine>
+void BasicKeyboardClient<Engine>::Parse(bool is_same_field) {
   ParseInputContextRequest request;
   request.set_text_before_selection(field_.text_before_cursor());
   request.set_selected_text(field_.selected);
   request.set_text_after_selection(field_.text_after_cursor());
   request.set_use_stored_context(is_same_field);
   *request.mutable_request_metadata() = NextRequest();
-  const ParseInputContextResponse response = decoders_->ParseInputContext(request);
+  const ParseInputContextResponse response = engine_->ParseInputContext(request);
   sequence_number_ = response.input_context_sequence_number();
   shift_mode_ = response.shift_mode();
   // What is being composed moves out of the plain text.
@@ -124,7 +135,8 @@ void KeyboardClient::Parse(bool is_same_field) {
   if (suggests_) Suggest();
 }
 
-void KeyboardClient::Type(std::string_view text) {
+template <typename Engine>
+void BasicKeyboardClient<Engine>::Type(std::string_view text) {
   const KeyboardLayout layout = QwertyLayout();
   for (const int32_t code : CodepointsFromUtf8(text)) {
     TouchPoint touch;
@@ -141,17 +153,19 @@ void KeyboardClient::Type(std::string_view text) {
   }
 }
 
-void KeyboardClient::Press(const TouchPoint& touch) {
+template <typename Engine>
+void BasicKeyboardClient<Engine>::Press(const TouchPoint& touch) {
   if (u_isalpha(touch.tapped_code())) LeaveSpacesToKeyboard(false);
   KeyPressRequest request;
   *request.mutable_request_metadata() = NextRequest();
   *request.mutable_touch_data()->add_touch_points() = touch;
   request.mutable_touch_data()->mutable_touch_points(0)->set_time(time_);
-  Apply(decoders_->OnKeyPress(request).client_diff());
+  Apply(engine_->OnKeyPress(request).client_diff());
   if (suggests_) Suggest();
 }
 
-void KeyboardClient::Backspace(int held) {
+template <typename Engine>
+void BasicKeyboardClient<Engine>::Backspace(int held) {
   TouchPoint touch;
   touch.set_x(-1);
   touch.set_y(-1);
@@ -160,7 +174,8 @@ void KeyboardClient::Backspace(int held) {
   Press(touch);
 }
 
-void KeyboardClient::Gesture(std::string_view keys) {
+template <typename Engine>
+void BasicKeyboardClient<Engine>::Gesture(std::string_view keys) {
   LeaveSpacesToKeyboard(true);
   KeyboardDecoderRequest request;
   *request.mutable_request_metadata() = NextRequest();
@@ -169,19 +184,22 @@ void KeyboardClient::Gesture(std::string_view keys) {
   for (TouchPoint& point : *request.mutable_touch_data()->mutable_touch_points()) {
     point.set_time(time_ + point.time());
   }
-  Apply(decoders_->Decode(request).client_diff());
+  Apply(engine_->Decode(request).client_diff());
 }
 
-bool KeyboardClient::Pick(std::string_view suggestion) {
+template <typename Engine>
+bool BasicKeyboardClient<Engine>::Pick(std::string_view suggestion) {
   LeaveSpacesToKeyboard(true);
   return PressSuggestion(suggestion, SuggestionPressRequest::SELECT);
 }
 
-bool KeyboardClient::Forget(std::string_view suggestion) {
+template <typename Engine>
+bool BasicKeyboardClient<Engine>::Forget(std::string_view suggestion) {
   return PressSuggestion(suggestion, SuggestionPressRequest::FORGET);
 }
 
-bool KeyboardClient::PressSuggestion(std::string_view suggestion, int action) {
+template <typename Engine>
+bool BasicKeyboardClient<Engine>::PressSuggestion(std::string_view suggestion, int action) {
   const auto found = std::find_if(candidates_.begin(), candidates_.end(),
                                   [=](const auto& c) { return c.text() == suggestion; });
   if (found == candidates_.end()) return false;
@@ -189,44 +207,50 @@ bool KeyboardClient::PressSuggestion(std::string_view suggestion, int action) {
   *request.mutable_request_metadata() = NextRequest();
   request.set_action(static_cast<SuggestionPressRequest::Action>(action));
   request.set_candidate_id(found->candidate_id());
-  Apply(decoders_->OnSuggestionPress(request).client_diff());
+  Apply(engine_->OnSuggestionPress(request).client_diff());
   if (suggests_) Suggest();
   return true;
 }
 
-void KeyboardClient::Recapitalize() {
+template <typename Engine>
+void BasicKeyboardClient<Engine>::Recapitalize() {
   RecapitalizeSelectionRequest request;
   *request.mutable_request_metadata() = NextRequest();
-  const RecapitalizeSelectionResponse response = decoders_->RecapitalizeSelection(request);
+  const RecapitalizeSelectionResponse response = engine_->RecapitalizeSelection(request);
   if (response.sequence_number() == 0) return;
   sequence_number_ = response.sequence_number();
   lost_diff_ |= response.old_selected_text() != field_.selected;
   field_.selected = response.new_selected_text();
 }
 
-void KeyboardClient::Scrub(std::string_view text) {
+template <typename Engine>
+void BasicKeyboardClient<Engine>::Scrub(std::string_view text) {
   const size_t cursor = field_.text_before_cursor().size();
   field_.Select(cursor - text.size(), cursor);  // the session learns of it with the request
   ScrubDeleteRequest request;
   *request.mutable_request_metadata() = NextRequest();
   request.set_text(std::string(text));
-  Apply(decoders_->OnScrubDelete(request).client_diff());
+  Apply(engine_->OnScrubDelete(request).client_diff());
 }
 
-void KeyboardClient::SendDictation(VoiceTranscriptionData::Event event,
-                                   const std::string& streaming_context) {
+template <typename Engine>
+void BasicKeyboardClient<Engine>::SendDictation(VoiceTranscriptionData::Event event,
+                                                const std::string& streaming_context) {
   VoiceTranscriptionRequest request;
   *request.mutable_request_metadata() = NextRequest();
   request.mutable_data()->set_event(event);
   request.mutable_data()->set_streaming_context(streaming_context);
-  Apply(decoders_->OnVoiceTranscription(request).client_diff());
+  Apply(engine_->OnVoiceTranscription(request).client_diff());
 }
 
-void KeyboardClient::BeginDictation() {
+template <typename Engine>
+void BasicKeyboardClient<Engine>::BeginDictation() {
   SendDictation(VoiceTranscriptionData::VOICE_EVENT_BEGIN, "");
 }
 
-void KeyboardClient::Dictate(std::string_view final_text, std::string_view pending_text) {
+template <typename Engine>
+void BasicKeyboardClient<Engine>::Dictate(std::string_view final_text,
+                                          std::string_view pending_text) {
   plenquorix::transcription::StreamingInputContext transcription;
   for (const std::string_view text : {final_text, pending_text}) {
     if (text.empty()) continue;
@@ -237,24 +261,30 @@ void KeyboardClient::Dictate(std::string_view final_text, std::string_view pendi
   SendDictation(VoiceTranscriptionData::VOICE_EVENT_TEXT, transcription.SerializeAsString());
 }
 
-void KeyboardClient::EndDictation() { SendDictation(VoiceTranscriptionData::VOICE_EVENT_END, ""); }
+template <typename Engine>
+void BasicKeyboardClient<Engine>::EndDictation() {
+  SendDictation(VoiceTranscriptionData::VOICE_EVENT_END, "");
+}
 
-void KeyboardClient::AbortComposing() {
+template <typename Engine>
+void BasicKeyboardClient<Engine>::AbortComposing() {
   AbortComposingRequest request;
   *request.mutable_request_metadata() = NextRequest();
-  Apply(decoders_->AbortComposing(request).client_diff());
+  Apply(engine_->AbortComposing(request).client_diff());
   const size_t cursor = field_.text_before_cursor().size();
   Select(cursor, cursor + field_.selected.size());
 }
 
-void KeyboardClient::Suggest() {
+template <typename Engine>
+void BasicKeyboardClient<Engine>::Suggest() {
   KeyboardDecoderRequest request;
   *request.mutable_request_metadata() = NextRequest();
   request.set_num_candidates(kNumSuggestions);
-  Apply(decoders_->Decode(request).client_diff());
+  Apply(engine_->Decode(request).client_diff());
 }
 
-DecoderRequestMetadata KeyboardClient::NextRequest() {
+template <typename Engine>
+DecoderRequestMetadata BasicKeyboardClient<Engine>::NextRequest() {
   time_ += kMillisPerKey;
   DecoderRequestMetadata metadata;
   metadata.set_shift_mode(shift_mode_);
@@ -263,7 +293,8 @@ DecoderRequestMetadata KeyboardClient::NextRequest() {
   return metadata;
 }
 
-void KeyboardClient::Apply(const ClientDiff& diff) {
+template <typename Engine>
+void BasicKeyboardClient<Engine>::Apply(const ClientDiff& diff) {
   if (diff.sequence_number() == 0) return;  // the request was stale
   sequence_number_ = diff.sequence_number();
   lost_diff_ |= !field_.Apply(diff);
@@ -274,21 +305,27 @@ void KeyboardClient::Apply(const ClientDiff& diff) {
   if (diff.has_keyboard_diff()) shift_mode_ = diff.keyboard_diff().shift_mode();
 }
 
-std::vector<std::string> KeyboardClient::suggestions() const {
+template <typename Engine>
+std::vector<std::string> BasicKeyboardClient<Engine>::suggestions() const {
   std::vector<std::string> texts;
   for (const DecodedCandidate& candidate : candidates_) texts.push_back(candidate.text());
   return texts;
 }
 
-InputContext KeyboardClient::context() const {
-  return decoders_->GetInputContext(GetInputContextRequest()).input_context();
+template <typename Engine>
+InputContext BasicKeyboardClient<Engine>::context() const {
+  return engine_->GetInputContext(GetInputContextRequest()).input_context();
 }
 
-bool KeyboardClient::Agrees() const {
+template <typename Engine>
+bool BasicKeyboardClient<Engine>::Agrees() const {
   std::string text;
   const InputContext stored = context();
   for (const TextSpan& span : stored.spans()) text += span.text();
   return !lost_diff_ && absl::EndsWith(field_.text(), text);
 }
+
+template class BasicKeyboardClient<Decoders>;
+template class BasicKeyboardClient<crank::DispatcherInterface>;
 
 }  // namespace fixtures

@@ -14,7 +14,10 @@
 
 namespace keyboard::decoder {
 class Decoders;
+namespace crank {
+class DispatcherInterface;
 }
+}  // namespace keyboard::decoder
 
 namespace fixtures {
 
@@ -25,14 +28,15 @@ keyboard::decoder::KeyboardDecoderParams SessionParams(const std::vector<std::st
 keyboard::decoder::KeyboardRuntimeParams UsualRuntimeParams();
 
 // A keyboard application in small: it sends what the host sends, and changes its text field by
-// nothing but the replies. Types on QwertyLayout(). Several clients may share a session's registry.
-class KeyboardClient {
+// nothing but the replies. Types on QwertyLayout(). Several clients may share an engine, which is
+// one of the two below.
+template <typename Engine>
+class BasicKeyboardClient {
  public:
   using Params = keyboard::decoder::KeyboardRuntimeParams;
 
   // Sends the layout and these parameters to the current session.
-  explicit KeyboardClient(keyboard::decoder::Decoders* decoders,
-                          const Params& params = UsualRuntimeParams());
+  explicit BasicKeyboardClient(Engine* engine, const Params& params = UsualRuntimeParams());
 
   bool LoadModel(const std::string& language, const std::string& path);
   // What the user taught the keyboard; the file need not exist.
@@ -93,7 +97,7 @@ class KeyboardClient {
   void SendDictation(keyboard::decoder::VoiceTranscriptionData::Event event,
                      const std::string& streaming_context);
 
-  keyboard::decoder::Decoders* const decoders_;
+  Engine* const engine_;
   Params params_;
   keyboard::decoder::TextField field_;
   std::vector<keyboard::decoder::DecodedCandidate> candidates_;
@@ -104,6 +108,10 @@ class KeyboardClient {
   bool leaves_spaces_ = false;
   bool lost_diff_ = false;
 };
+
+using KeyboardClient = BasicKeyboardClient<keyboard::decoder::Decoders>;
+// With engines beside the decoder.
+using DispatcherClient = BasicKeyboardClient<keyboard::decoder::crank::DispatcherInterface>;
 
 }  // namespace fixtures
 

@@ -13,6 +13,7 @@
 #include "i18n/utf8/unicode_property.h"
 #include "inputmethod/keyboard/decoder/base/caser.h"
 #include "inputmethod/keyboard/decoder/base/text-span.h"
+#include "inputmethod/keyboard/decoder/crank/dispatcher-interface.h"
 #include "inputmethod/keyboard/decoder/inputcontext/ic-utils.h"
 #include "inputmethod/keyboard/decoder/inputcontext/input-context-parser.h"
 #include "inputmethod/keyboard/decoder/runtime5/candidates/candidate-alignment.h"
@@ -30,6 +31,7 @@ namespace {
 
 constexpr int kMaxCharacterLength = 8;  // in code points: what one backspace removes
 constexpr int kMaxWordDeletion = 10;
+constexpr size_t kMaxCorrection = 60;  // how far back one goes, in bytes
 
 struct Keys {
   std::vector<std::string> letters;
@@ -89,14 +91,14 @@ struct CleanText {
   std::string line() const { return absl::StrCat(before, "|", selected, "|", after); }
 };
 
+template <typename Engine>
 class Typist {
  public:
-  Typist(const TypistOptions& options, const SessionFactory& make_session)
+  Typist(const TypistOptions& options, Engine* engine)
       : options_(options),
         keys_(KeysOf(options.language)),
         caser_(MakeCaser(options.language)),
-        session_(make_session(options)),
-        client_(session_.get(), options.params) {
+        client_(engine, options.params) {
     client_.set_suggests(false);
     client_.OpenField();
   }
@@ -141,11 +143,25 @@ class Typist {
   }
 
   std::string Expect(const CleanText& expected) const {
-    if (!options_.knows_corrections || Text() == expected) return "";
+    if (Text() == expected) return "";
+    if (!options_.knows_corrections) return ExpectNearly(expected);
     return absl::StrCat("the field holds ", Text().line(), " instead of ", expected.line());
   }
 
+  // What a real model does may change the last words, and nothing else.
+  std::string ExpectNearly(const CleanText& expected) const {
+    const CleanText text = Text();
+    const size_t fixed = std::max(expected.before.size(), kMaxCorrection) - kMaxCorrection;
+    if (text.after == expected.after &&
+        text.before.compare(0, fixed, expected.before, 0, fixed) == 0) {
+      return "";
+    }
+    return absl::StrCat("the field holds ", text.line(), ", which is far from ", expected.line());
+  }
+
   std::string Act() {
+    if (options_.change_session && Below(40) == 0) return ChangeSession();
+    if (!options_.words.empty() && Below(4) == 0) return TypeWord();
     const int action = Below(100);
     if (action < 40) return TypeKey(OneOf(keys_.letters), true);
     if (action < 55) return TypeKey(OneOf(keys_.marks), false);
@@ -176,9 +192,10 @@ class Typist {
 
   std::string TypeKey(const std::string& text, bool is_letter) {
     const CleanText old = Text();
+    if (!done_.empty()) done_ += ", ";
     if (Below(20) == 0) {
-      KeyboardClient(client_).Type(OneOf(keys_.letters));  // the reply gets lost
-      done_ = "lose a key, ";
+      BasicKeyboardClient<Engine>(client_).Type(OneOf(keys_.letters));  // the reply gets lost
+      done_ += "lose a key, ";
     }
     done_ += "type " + text;
     if (Utf8CodepointCount(text) == 1) {
@@ -195,6 +212,14 @@ class Typist {
     if (error.empty() && is_letter) error = CheckTypedLetter();
     MaybeSuggest();
     return error.empty() ? Expect(expected) : error;
+  }
+
+  std::string TypeWord() {
+    for (const char letter : std::string(OneOf(options_.words))) {
+      const std::string error = TypeKey(std::string(1, letter), true);
+      if (!error.empty()) return error;
+    }
+    return TypeKey(" ", false);
   }
 
   // Words that are typed are words for the session, too.
@@ -272,14 +297,15 @@ class Typist {
 
   std::string Gesture() {
     const CleanText old = Text();
-    const std::string word = "hello";
+    const std::string word = options_.words.empty() ? "hello" : OneOf(options_.words);
     done_ = "gesture " + word;
     client_.Gesture(word);
     last_word_ = Clean(word);
-    if (!options_.knows_gestures && absl::StartsWith(Text().before, old.before)) {
-      last_word_ = Text().before.substr(old.before.size());
-    }
-    return Expect({old.before + last_word_, "", old.after});
+    if (options_.knows_gestures) return Expect({old.before + last_word_, "", old.after});
+    // It may begin with letters that were typed before.
+    const InputContext context = client_.context();
+    last_word_ = Clean(context.spans(LastComposingSpanIndex(context)).text());
+    return ExpectNearly({old.before + last_word_, "", old.after});
   }
 
   std::string MoveCursor() {
@@ -349,6 +375,20 @@ class Typist {
     return Expect(old);
   }
 
+  // The host has other settings, too. A new session has to be told what stands in the text field.
+  std::string ChangeSession() {
+    const CleanText old = Text();
+    done_ = options_.change_session(random_());
+    KeyboardRuntimeParams params = RandomSettings(random_());
+    params.set_auto_correction(options_.params.auto_correction());
+    client_.SetParams(params);
+    if (client_.context().spans().empty()) {
+      const size_t cursor = client_.field().text_before_cursor().size();
+      client_.Select(cursor, cursor + client_.field().selected.size());
+    }
+    return Expect(old);
+  }
+
   // The session knows the text field: all of it behind the cursor, and the end of what is before.
   std::string CheckSession() const {
     const InputContext context = client_.context();
@@ -370,8 +410,7 @@ class Typist {
   const TypistOptions options_;
   const Keys& keys_;
   const std::unique_ptr<CaserInterface> caser_;
-  const std::unique_ptr<Decoders> session_;
-  KeyboardClient client_;
+  BasicKeyboardClient<Engine> client_;
   std::mt19937 random_;
   std::string last_word_;  // entered at once, and so taken back at once
   std::string done_;
@@ -379,9 +418,9 @@ class Typist {
 };
 
 // What is wrong in the end, with all that was done; nothing when all went well.
-std::string Run(const TypistOptions& options, const SessionFactory& make_session,
-                std::vector<uint32_t>* steps) {
-  Typist typist(options, make_session);
+template <typename Engine>
+std::string Run(const TypistOptions& options, Engine* engine, std::vector<uint32_t>* steps) {
+  Typist<Engine> typist(options, engine);
   for (size_t i = 0; i < steps->size(); ++i) {
     const std::string error = typist.Step((*steps)[i]);
     if (error.empty()) continue;
@@ -391,17 +430,20 @@ std::string Run(const TypistOptions& options, const SessionFactory& make_session
   return "";
 }
 
-}  // namespace
+std::vector<uint32_t> RandomSteps(int count, std::mt19937* random) {
+  std::vector<uint32_t> steps(count);
+  for (uint32_t& step : steps) step = (*random)();
+  return steps;
+}
 
-std::string_view ExtraLetter(std::string_view language) { return KeysOf(language).extra; }
-
-std::string TypeAtRandom(const TypistOptions& options, const SessionFactory& make_session,
-                         uint32_t seed, int runs, int run_length) {
+template <typename Engine>
+std::string FindShortestFailure(const TypistOptions& options,
+                                const EngineFactory<Engine>& make_engine, uint32_t seed, int runs,
+                                int run_length) {
   std::mt19937 random(seed);
   for (; runs > 0; --runs) {
-    std::vector<uint32_t> steps(run_length);
-    for (uint32_t& step : steps) step = random();
-    std::string failure = Run(options, make_session, &steps);
+    std::vector<uint32_t> steps = RandomSteps(run_length, &random);
+    std::string failure = Run(options, make_engine(options).get(), &steps);
     if (failure.empty()) continue;
     // Leave out what is not needed to make it fail.
     for (size_t length = steps.size() / 2; length > 0;) {
@@ -409,7 +451,7 @@ std::string TypeAtRandom(const TypistOptions& options, const SessionFactory& mak
       for (size_t at = 0; at + length <= steps.size();) {
         std::vector<uint32_t> fewer = steps;
         fewer.erase(fewer.begin() + at, fewer.begin() + at + length);
-        const std::string still = Run(options, make_session, &fewer);
+        const std::string still = Run(options, make_engine(options).get(), &fewer);
         if (still.empty()) {
           at += length;
         } else {
@@ -422,6 +464,68 @@ std::string TypeAtRandom(const TypistOptions& options, const SessionFactory& mak
     return failure;
   }
   return "";
+}
+
+}  // namespace
+
+std::string_view ExtraLetter(std::string_view language) { return KeysOf(language).extra; }
+
+KeyboardRuntimeParams RandomSettings(uint32_t choice) {
+  const auto chosen = [&] {
+    const bool bit = choice & 1;
+    choice >>= 1;
+    return bit;
+  };
+  const bool forgets_soon = chosen();
+  KeyboardRuntimeParams params;
+  params.set_prune_trigger_length(forgets_soon ? 12 : 120);
+  params.set_prune_trigger_depth(forgets_soon ? 4 : 15);
+  params.set_prune_kept_length(forgets_soon ? 5 : 40);
+  params.set_prune_kept_depth(2);
+  params.set_auto_correction(true);
+  params.set_hide_composing(chosen());
+  params.set_user_pref_predictions(chosen());
+  params.set_auto_space_after_suggestion(chosen());
+  params.set_autospace_after_punctuation(chosen());
+  params.set_quotation_mark_spacing(chosen());
+  params.set_double_space_period(chosen());
+  params.set_word_delete_on_repeat(chosen());
+  ExperimentValues* const values = params.mutable_experiment_values();
+  values->set_word_delete_start_repeat(5);
+  values->set_word_delete_repeat_period(2);
+  values->set_word_delete_every_repeat(15);
+  values->set_revert_offers_typed_word(chosen());
+  params.set_auto_capitalization(chosen());
+  params.set_caps_mode(chosen() ? KeyboardRuntimeParams::CAPS_MODE_WORDS
+                                : KeyboardRuntimeParams::CAPS_MODE_SENTENCES);
+  params.set_hold_typed_text_candidate_for_taps(chosen());
+  params.set_hold_typed_text_candidate_for_gestures(chosen());
+  params.set_user_history_learning(chosen());
+  params.set_mark_unknown_words(chosen());
+  params.set_inline_multi_word_suggestions(chosen());
+  params.set_drop_bad_top_candidate(chosen());
+  values->set_emoji_suggestions(chosen());
+  values->set_greylist(chosen());
+  values->set_greylist_threshold(1);
+  return params;
+}
+
+std::string TypeAtRandom(const TypistOptions& options, const EngineFactory<Decoders>& make_session,
+                         uint32_t seed, int runs, int run_length) {
+  return FindShortestFailure(options, make_session, seed, runs, run_length);
+}
+
+std::string TypeAtRandom(const TypistOptions& options,
+                         const EngineFactory<crank::DispatcherInterface>& make_engine,
+                         uint32_t seed, int runs, int run_length) {
+  return FindShortestFailure(options, make_engine, seed, runs, run_length);
+}
+
+void TypeBesideOthers(const TypistOptions& options, uint32_t seed, int num_steps,
+                      crank::DispatcherInterface* engine) {
+  std::mt19937 random(seed);
+  std::vector<uint32_t> steps = RandomSteps(num_steps, &random);
+  Run(options, engine, &steps);
 }
 
 }  // namespace fixtures

@@ -12,7 +12,10 @@
 
 namespace keyboard::decoder {
 class Decoders;
+namespace crank {
+class DispatcherInterface;
 }
+}  // namespace keyboard::decoder
 
 namespace fixtures {
 
@@ -23,23 +26,37 @@ namespace fixtures {
 // blanks, capitals and that letter are all that may differ from a plain editor. With a real model
 // it checks the text field alone.
 struct TypistOptions {
-  std::string language = "en";  // whose letters are typed
+  std::string language = "en";     // whose letters are typed
+  std::vector<std::string> words;  // typed and drawn beside single letters
   keyboard::decoder::KeyboardRuntimeParams params;
   bool knows_corrections = true;  // they only append the extra letter
   bool knows_gestures = true;     // they become the word that was drawn
+  // When there is one: changes the session now and then, or begins another, and tells what it did.
+  std::function<std::string(uint32_t seed)> change_session;
 };
 
 // What a step needs of the world: a fresh session for each run.
-using SessionFactory =
-    std::function<std::unique_ptr<keyboard::decoder::Decoders>(const TypistOptions& options)>;
+template <typename Engine>
+using EngineFactory = std::function<std::unique_ptr<Engine>(const TypistOptions& options)>;
 
 // The letter that only corrections write.
 std::string_view ExtraLetter(std::string_view language);
 
+// Settings of a host with corrections; each bit of `choice` stands for one.
+keyboard::decoder::KeyboardRuntimeParams RandomSettings(uint32_t choice);
+
 // Types for a number of steps, each run of `run_length` steps in a session of its own. Returns what
 // went wrong first, as the shortest run of steps that shows it, or nothing.
-std::string TypeAtRandom(const TypistOptions& options, const SessionFactory& make_session,
+std::string TypeAtRandom(const TypistOptions& options,
+                         const EngineFactory<keyboard::decoder::Decoders>& make_session,
                          uint32_t seed, int runs, int run_length);
+std::string TypeAtRandom(const TypistOptions& options,
+                         const EngineFactory<keyboard::decoder::crank::DispatcherInterface>& make,
+                         uint32_t seed, int runs, int run_length);
+
+// Types on an engine that others use at the same time, until they get in the way.
+void TypeBesideOthers(const TypistOptions& options, uint32_t seed, int num_steps,
+                      keyboard::decoder::crank::DispatcherInterface* engine);
 
 }  // namespace fixtures
 

@@ -132,38 +132,10 @@ std::unique_ptr<Decoders> MakeSession(const fixtures::TypistOptions& typist) {
   return decoders;
 }
 
-// Each bit of `choice` stands for a setting of the host.
 fixtures::TypistOptions OptionsFor(const std::string& language, uint32_t choice) {
-  const auto chosen = [&] {
-    const bool bit = choice & 1;
-    choice >>= 1;
-    return bit;
-  };
-  const bool forgets_soon = chosen();
   fixtures::TypistOptions options;
   options.language = language;
-  KeyboardRuntimeParams& params = options.params;
-  params.set_prune_trigger_length(forgets_soon ? 12 : 120);
-  params.set_prune_trigger_depth(forgets_soon ? 4 : 15);
-  params.set_prune_kept_length(forgets_soon ? 5 : 40);
-  params.set_prune_kept_depth(2);
-  params.set_auto_correction(true);
-  params.set_hide_composing(chosen());
-  params.set_user_pref_predictions(chosen());
-  params.set_auto_space_after_suggestion(chosen());
-  params.set_autospace_after_punctuation(chosen());
-  params.set_quotation_mark_spacing(chosen());
-  params.set_double_space_period(chosen());
-  params.set_word_delete_on_repeat(chosen());
-  params.mutable_experiment_values()->set_word_delete_start_repeat(5);
-  params.mutable_experiment_values()->set_word_delete_repeat_period(2);
-  params.mutable_experiment_values()->set_word_delete_every_repeat(15);
-  params.mutable_experiment_values()->set_revert_offers_typed_word(chosen());
-  params.set_auto_capitalization(chosen());
-  params.set_caps_mode(chosen() ? KeyboardRuntimeParams::CAPS_MODE_WORDS
-                                : KeyboardRuntimeParams::CAPS_MODE_SENTENCES);
-  params.set_hold_typed_text_candidate_for_taps(chosen());
-  params.set_hold_typed_text_candidate_for_gestures(chosen());
+  options.params = fixtures::RandomSettings(choice);
   return options;
 }
 
