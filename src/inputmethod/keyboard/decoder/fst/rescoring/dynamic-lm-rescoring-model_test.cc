@@ -89,6 +89,18 @@ TEST_F(UserModelInSearchTest, ExpectsWhatTheUserHasTyped) {
   EXPECT_EQ(Candidates(typist.get(), "hello", "hekp").front().first, "help");
 }
 
+TEST_F(UserModelInSearchTest, ForgetsWhatIsRemoved) {
+  auto user_model = MakeUserModel();
+  const auto typist = MakeTypist(&user_model);
+  const auto before = Candidates(typist.get(), "good", "hekp");
+  typist->Learn("good help", 3);
+  typist->Learn("hello world");
+  EXPECT_NE(Candidates(typist.get(), "good", "hekp"), before);
+  user_model.RemoveTerm("help");
+  typist->Learn("good zorblax", 3);  // gets the id of the word that went
+  EXPECT_EQ(Candidates(typist.get(), "good", "hekp"), before);
+}
+
 TEST_F(UserModelInSearchTest, RemembersTheNextDay) {
   const fixtures::TemporaryDirectory directory;
   const std::string path = directory.path() + "/history";

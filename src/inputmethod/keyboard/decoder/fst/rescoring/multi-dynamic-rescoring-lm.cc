@@ -41,12 +41,24 @@ void MultiDynamicRescoringLm::Reset() {
   context_state_ = StateAfter(context_);
 }
 
+// Forgets the ids that don't hold any more.
+void MultiDynamicRescoringLm::FollowLexicon(const lm::DynamicLm& lm, Terms* terms) const {
+  if (const auto added = lm.TermsAddedSince(terms->lexicon_version)) {
+    for (const std::string& word : *added) {
+      const int64_t label = word_symbols_->Find(word);
+      if (label >= 0 && static_cast<size_t>(label) < terms->ids.size()) {
+        terms->ids[label] = kNotAskedFor;
+      }
+    }
+  } else {
+    std::fill(terms->ids.begin(), terms->ids.end(), kNotAskedFor);
+  }
+  terms->lexicon_version = lm.lexicon_version();
+}
+
 int32_t MultiDynamicRescoringLm::TermId(size_t lm, int32_t label) {
   Terms& terms = terms_[lm];
-  if (terms.lexicon_version != lms_[lm]->lexicon_version()) {
-    terms.lexicon_version = lms_[lm]->lexicon_version();
-    std::fill(terms.ids.begin(), terms.ids.end(), kNotAskedFor);
-  }
+  if (terms.lexicon_version != lms_[lm]->lexicon_version()) FollowLexicon(*lms_[lm], &terms);
   if (label < 0 || label >= word_symbols_->AvailableKey()) return kUnknownId;
   if (static_cast<size_t>(label) >= terms.ids.size()) {
     terms.ids.resize(word_symbols_->AvailableKey(), kNotAskedFor);

@@ -58,10 +58,11 @@ class MultiDynamicRescoringLm : public speech_decoder::keyboard::KeyboardRescori
  private:
   // What the words are in one model, as far as somebody has asked.
   struct Terms {
-    uint64_t lexicon_version = 0;  // the ids hold as long as it stays
+    uint64_t lexicon_version = 0;  // for which the ids hold
     std::vector<int32_t> ids;      // by label
   };
 
+  void FollowLexicon(const lm::DynamicLm& lm, Terms* terms) const;
   int32_t TermId(size_t lm, int32_t label);
   int32_t FindTermId(size_t lm, int32_t label) const;
   // The last words that the models can look at, with the start of the sentence if it is near.

@@ -203,7 +203,6 @@ DynamicLm::LoadResult DynamicLm::Load() {
   // Files of the mutable kind are written anew, for they may hold changes that are not worked in.
   modified_ = modified_ && stores->version_code == kMutable;
   Install(std::move(stores));
-  ++lexicon_version_;
   // Older versions removed words and left their n-grams, which the next new words would inherit.
   lm().RemoveTerms(lexicon().FreeIds());
   return LoadResult::kLoaded;

@@ -59,6 +59,7 @@ DynamicLm::~DynamicLm() = default;
 
 void DynamicLm::Install(std::unique_ptr<Stores> stores) {
   stores_ = std::move(stores);
+  NoteRemovedTerms();
   ApplyMinDenominators();
 }
 
@@ -82,7 +83,6 @@ void DynamicLm::SetMinDenominators(int32_t unigram, int32_t ngram) {
 
 void DynamicLm::Reset() {
   Install(MakeStores(stores_->version_code));
-  ++lexicon_version_;
   modified_ = true;
 }
 
@@ -125,6 +125,16 @@ std::vector<int32_t> DynamicLm::KnownIds(const Words& words, size_t max_words) c
   return ids;
 }
 
+void DynamicLm::NoteAddedTerm(std::string_view term) {
+  ++lexicon_version_;
+  added_terms_.emplace_back(term);
+}
+
+void DynamicLm::NoteRemovedTerms() {
+  ++lexicon_version_;
+  added_terms_.clear();
+}
+
 int32_t DynamicLm::IncrementNgram(std::string_view term, std::string_view context,
                                   const Increment& increment) {
   MendIfCorrupted();
@@ -133,7 +143,7 @@ int32_t DynamicLm::IncrementNgram(std::string_view term, std::string_view contex
   if (is_new && (increment.delta < 1 || NumTerms() >= options_.max_terms)) return 0;
   const int32_t id = lexicon().AddTerm(term);
   if (id < kNotReservedId) return 0;
-  if (is_new) ++lexicon_version_;
+  if (is_new) NoteAddedTerm(term);
   modified_ = true;
   const int32_t count =
       lm().IncrementNgram(id, KnownIds(SplitContext(context), options_.max_ngram_order - 1),
@@ -173,7 +183,7 @@ void DynamicLm::SetNgram(std::string_view term, std::string_view context, int32_
     if (!is_good) break;
     if (!is_new) continue;
     new_ids.push_back(ids.back());
-    ++lexicon_version_;
+    NoteAddedTerm(word);
   }
   if (is_good) lm().SetNgram(ids, count, time);
   // A word that nothing is known about would never leave the lexicon.
@@ -189,7 +199,7 @@ void DynamicLm::RemoveWords(const std::vector<int32_t>& ids) {
   if (ids.empty()) return;
   lm().RemoveTerms(ids);
   for (const int32_t id : ids) lexicon().RemoveTerm(lexicon().GetTerm(id));
-  ++lexicon_version_;
+  NoteRemovedTerms();
   modified_ = true;
 }
 
@@ -283,6 +293,12 @@ float DynamicLm::GetLogProb(absl::Span<const std::string> words, int32_t* matche
 }
 
 int32_t DynamicLm::GetTermId(std::string_view term) const { return lexicon().GetTermId(term); }
+
+std::optional<absl::Span<const std::string>> DynamicLm::TermsAddedSince(uint64_t version) const {
+  const uint64_t count = lexicon_version_ - version;
+  if (count > added_terms_.size()) return std::nullopt;
+  return absl::MakeConstSpan(added_terms_).last(count);
+}
 
 float DynamicLm::GetLogProb(absl::Span<const int32_t> term_ids, int32_t* matched_order) {
   MendIfCorrupted();

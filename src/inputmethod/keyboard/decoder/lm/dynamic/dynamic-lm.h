@@ -5,6 +5,7 @@
 #include <functional>
 #include <map>
 #include <memory>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <utility>
@@ -94,11 +95,13 @@ class DynamicLm {
   // For one context and many words. Null for a damaged model, which has to outlive it.
   std::unique_ptr<DynamicLmScorer> CreateScorer(std::string_view context) const;
 
-  // Probabilities for callers that ask often and keep the ids of words. An id holds as long as
-  // `lexicon_version` stays the same, which it does until words come or go; lm::kUnknownId stands
-  // for an unknown word.
+  // Probabilities for callers that ask often and keep the ids of words; lm::kUnknownId stands for an
+  // unknown word. `lexicon_version` stays the same until words come or go.
   int32_t GetTermId(std::string_view term) const;
   uint64_t lexicon_version() const { return lexicon_version_; }
+  // The words that came since an earlier version, while all others kept their ids. Nothing when
+  // words went, too: then no id holds any more.
+  std::optional<absl::Span<const std::string>> TermsAddedSince(uint64_t version) const;
   float GetLogProb(absl::Span<const int32_t> term_ids, int32_t* matched_order);
 
   // Counts are divided by at least these, so that the first words typed are not taken for certain.
@@ -189,6 +192,10 @@ class DynamicLm {
   std::vector<std::pair<std::string, float>> NextWords(const std::vector<int32_t>& history,
                                                        size_t num_context_words) const;
 
+  // Each of them makes a new version of the lexicon.
+  void NoteAddedTerm(std::string_view term);
+  void NoteRemovedTerms();
+
   void RemoveNgram(const std::vector<std::string_view>& words);
   void RemoveWords(const std::vector<int32_t>& ids);
   std::string TextOf(absl::Span<const int32_t> ids) const;
@@ -204,6 +211,7 @@ class DynamicLm {
   Options options_;
   std::unique_ptr<Stores> stores_;
   uint64_t lexicon_version_ = 0;
+  std::vector<std::string> added_terms_;  // by the last versions of the lexicon, one by each
   bool modified_ = true;
   bool is_saving_ = false;  // between BeginSave and EndSave
   bool reload_tried_ = false;
