@@ -57,6 +57,10 @@ class PostCorrectionTest : public ::testing::Test {
       decoder->params.set_reset_streaming_score_margin(2);
       decoder->params.set_language_switch_cost(2);
       decoder->params.set_reset_streaming_completion_offset(-2);
+      decoder->params.set_span_change_penalty(0);
+      decoder->params.set_result_prune_margin(5);
+      decoder->params.set_other_language_prune_margin(2);
+      decoder->params.set_prune_exempt_length(3);
       decoders_.Add(std::move(decoder));
     }
   }
@@ -236,11 +240,86 @@ TEST_F(PostCorrectionTest, ClearWordsAreNotLookedBackOn) {
 
       {"what switching cost is no gain", {word("the", -1), german("der", -4.9)}, false, false},
       {"back to the language in use", {german("der", -1), word("the", -4)}, false, true},
+      {"in the other language", {german("der", -1), german("die", -4)}, false, true},
   };
   for (const auto& c : kCases) {
     DecoderExperimentParams switches;
     switches.set_override_skip_silence_cost(c.counts_completions);
     EXPECT_EQ(Make(switches).ResetStreamingOnNextSpan(c.candidates), c.is_clear) << c.name;
+  }
+}
+
+TEST_F(PostCorrectionTest, DropsWhatIsFarWorseThanTheBestWord) {
+  const struct {
+    std::vector<SpanGroup> groups;
+    float score;  // that of the best word is -1
+    int language;
+    bool starts_sentence, stays;
+  } kCases[] = {
+      {{"tea"}, -5.9, 1, false, true},
+      {{"tea"}, -6.1, 1, false, false},
+      {{"teh"}, -99, 1, false, true},  // as typed
+      {{"he"}, -99, 1, false, true},   // short
+      {{"a", " ", "b"}, -99, 1, false, false},
+      {{"der"}, -2.9, 2, false, true},
+      {{"der"}, -3.1, 2, false, false},
+      {{"der"}, -3.1, 2, true, true},  // any language may begin
+      {{"der"}, -6.1, 2, true, false},
+  };
+  for (const auto& c : kCases) {
+    InputContext context = ContextOf("[teh^]");
+    context.mutable_spans(0)->set_starts_sentence(c.starts_sentence);
+    std::vector<DecodedCandidate> candidates = {
+        Phrase({"the"}, -1), Phrase({"te"}, 9), Phrase({"t"}, 9), Phrase(c.groups, c.score)};
+    // These two stand for the beginning alone and say nothing about words.
+    candidates[1].set_partial_selection_length(2);
+    candidates[2].set_kind(DecodedCandidate::KIND_READING_PART);
+    candidates[3].set_locale_id(c.language);
+    Make({}).PostProcessCandidates(&context, &candidates);
+    EXPECT_EQ(candidates.size(), c.stays ? 4u : 3u) << c.groups[0].text << " " << c.score;
+  }
+}
+
+TEST_F(PostCorrectionTest, AllCandidatesStandForWhatTheBestOneCorrects) {
+  const auto unfinished = [](const std::vector<SpanGroup>& groups, float score) {
+    DecodedCandidate candidate = Phrase(groups, score);
+    candidate.set_ends_with_word_piece(true);
+    return candidate;
+  };
+  const struct {
+    const char* typed;
+    std::vector<DecodedCandidate> candidates;
+    int start;  // of the composing region
+    std::vector<std::string> texts;
+  } kCases[] = {
+      {"on| |teh| |[mat^]",
+       {Phrase({"on", " ", "the", " ", "mat"}, -1), Phrase({"in", " ", "the", " ", "mat"}, -2),
+        unfinished({"on", " ", "the", " ", "matt"}, -2), Phrase({"mat"}, -4)},
+       2,
+       {"the mat", "mat"}},
+      {"on| |th| |he| |[mat^]",  // one word for three spans
+       {Phrase({"on", " ", {"the", 3}, " ", "mat"}, -1), Phrase({"mat"}, -4)},
+       2,
+       {"the mat", "mat"}},
+      {"on| |teh| |[mat^]",  // the gain is too small
+       {Phrase({"on", " ", "the", " ", "mat"}, -1), Phrase({"mat"}, -2),
+        unfinished({"on", " ", "the", " ", "mat"}, -3)},
+       4,
+       {"mat", "mat"}},
+  };
+  for (const auto& c : kCases) {
+    InputContext context = ContextOf(c.typed);
+    for (TextSpan& span : *context.mutable_spans()) span.set_segment_id(7);
+    std::vector<DecodedCandidate> candidates = c.candidates;
+    Make({}).PostProcessCandidates(&context, &candidates);
+    EXPECT_EQ(context.start_of_composing_span_index(), c.start);
+    std::vector<std::string> texts;
+    for (const DecodedCandidate& candidate : candidates) texts.push_back(candidate.text());
+    EXPECT_EQ(texts, c.texts);
+    for (int i = 0; i < context.spans_size(); ++i) {
+      const bool is_rewritten = i >= c.start && context.spans(i).is_separator();
+      EXPECT_EQ(context.spans(i).segment_id(), is_rewritten ? 0 : 7) << i;
+    }
   }
 }
 
