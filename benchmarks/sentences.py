@@ -257,7 +257,10 @@ def measure(typed, misspellings, run, report):
 
 def main():
     build = pathlib.Path(sys.argv[1])
-    part = int(sys.argv[2]) if len(sys.argv) > 2 else 0
+    argument = sys.argv[2] if len(sys.argv) > 2 else '0'
+    if argument not in map(str, range(15)):
+        sys.exit(__doc__)
+    part = int(argument)
     packages = build.parent / 'texts'  # one copy serves all build folders
     documents = load(packages, 'nlp-corpus@4.4.0',
                      '099df43749ba6bb26953f98863a5d38ff764648ce21872ceb1515a3eacb5682a',

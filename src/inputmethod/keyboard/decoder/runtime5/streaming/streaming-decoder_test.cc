@@ -253,12 +253,17 @@ TEST_F(StreamingDecoderTest, PricesEdits) {
       {"teh", "the", 16, -3},      {"the", "the", 0, 0},   {"dont", "don't", 1024, -1},
       {"a", "b", 4, -9},           {"the", "The", 32, -2}, {"may", "May", 32, -4},
       {"usa", "USA", 32 | 64, -5}, {"cafe", "café", 0, 0}, {"coop", "co-op", 128 | 1024, -4},
+      {"a", "á", 8, -7},           {"ni", "你", 0, 0},     {"nihao", "你好", 2, -6},
   };
   fixtures::ScriptedLanguage* const english = Load("en");
   english->words = {{"may", 1}};
   english->params.set_connector_insertion_penalty(1);
   english->params.set_case_change_penalty_in_vocab(4);
   english->params.set_case_change_penalty_oov(2);
+  english->params.set_cjk_candidate_penalty(6);
+  DecoderExperimentParams switches;
+  switches.set_single_char_accent_penalty(7);
+  decoder_->SetDecoderExperimentParams(switches);
   for (const auto& c : kCases) {
     english->result.hypotheses = {
         Hypothesis({{c.word, 2 * static_cast<int>(c.typed.size()) - 1}}, -1)};
@@ -347,6 +352,14 @@ TEST_F(StreamingDecoderTest, NumbersHaveNoCorrections) {
   EXPECT_THAT(Texts(candidates), ElementsAre("2-"));
   EXPECT_TRUE(decoder_->DecodeLiteral("tp", "<S>", false, 0, &candidates));
   EXPECT_THAT(Texts(candidates), ElementsAre("to", "2-"));
+
+  for (const char* text : {"2-", "x-2", "tp"}) {
+    InputContext context = Typed("[tp^]");
+    context.mutable_spans(0)->set_text(text);
+    const bool is_word = std::string_view(text) == "tp";
+    EXPECT_EQ(decoder_->Decode(&context, &candidates, nullptr), is_word) << text;
+    EXPECT_EQ(Texts(candidates).front() == "to", is_word) << text;
+  }
 }
 
 // Chosen candidates in the text
@@ -427,6 +440,8 @@ TEST_F(StreamingDecoderTest, WhoChoosesDecidesWhatIsWritten) {
       {TextSpan::AUTO_CORRECTION, TextSpan::TAP, true, "wir* the* night<nigth(nights)*", 4,
        "wir  the  night  "},
       {TextSpan::SUGGESTION, TextSpan::TAP, false, "wir* the<the* night<nigth*", -1,
+       "wir  the  night  "},
+      {TextSpan::SUGGESTION, TextSpan::USER_EDIT, false, "wir* the<the* night<nigth*", -1,
        "wir  the  night  "},
       {TextSpan::SUGGESTION, TextSpan::VOICE_IME, false, "wir* the* night<nigth*", -1,
        "wir  the  night  "},
@@ -530,6 +545,18 @@ TEST_F(StreamingDecoderTest, ACorrectionKeepsWhatItReplaces) {
   EXPECT_THAT(texts, ElementsAre("keyboard", "keyboards"));  // "boat" was for "board" alone
   EXPECT_EQ(ids.size(), 2u);
   EXPECT_EQ(ids.count(77), 1u);
+  EXPECT_EQ(ids.count(0), 0u);
+}
+
+TEST_F(StreamingDecoderTest, APickedWordCanStillBeChangedToAnother) {
+  Load("en");
+  for (const bool is_phrase : {false, true}) {
+    InputContext context = Typed("[wax^]");
+    for (const char* word : {"was", "way"}) AddCandidate({{word}}, context.mutable_spans(0));
+    context.mutable_spans(0)->mutable_candidates(0)->set_is_multi_word(is_phrase);
+    decoder_->ApplySpanResults(&context, 0, 0, TextSpan::SUGGESTION, true);
+    EXPECT_EQ(context.spans(0).candidates_size(), is_phrase ? 0 : 2);
+  }
 }
 
 TEST_F(StreamingDecoderTest, CommitsTheBeginningOfASpan) {
