@@ -291,12 +291,12 @@ bool DynamicLm::Flush() {
   return true;
 }
 
-std::function<bool()> DynamicLm::BeginSave() {
+std::function<bool()> DynamicLm::BeginSave(uint32_t version_code) {
   const std::shared_ptr<Stores> stores = Compacted();
   if (stores == nullptr) return nullptr;
   is_saving_ = true;
   const std::string path = descriptor_.file_path();
-  if (descriptor_.version_code() == kMutable && stores->version_code == kTrieMap) {
+  if (version_code == kMutable && stores->version_code == kTrieMap) {
     if (auto converted = Lm::Build(stores->lm->GetAllNgrams(), StoreKind::kMutable)) {
       stores->version_code = kMutable;
       stores->lm = std::move(converted);
@@ -318,7 +318,7 @@ void DynamicLm::EndSave(bool is_written) {
 }
 
 bool DynamicLm::Save() {
-  const std::function<bool()> write = BeginSave();
+  const std::function<bool()> write = BeginSave(descriptor_.version_code());
   if (write == nullptr) return false;
   const bool is_written = write();
   EndSave(is_written);

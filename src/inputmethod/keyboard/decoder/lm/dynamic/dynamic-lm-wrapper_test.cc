@@ -124,6 +124,19 @@ TEST_F(DynamicLmWrapperTest, SettingsOfADecoderComeFirst) {
   }
 }
 
+// Who has files of the older kind converted has it done while a decoder has the model open, too.
+TEST_F(DynamicLmWrapperTest, SavesInTheKindThatTheHostAsksFor) {
+  LanguageModelDescriptor of_decoder = descriptor_;
+  of_decoder.set_version_code(LanguageModelDescriptor::VERSION_TRIEMAP);
+  DynamicLmManager decoder({});
+  ASSERT_TRUE(decoder.Load(of_decoder, true));
+  ASSERT_TRUE(decoder.Flush(descriptor_.file_path()));
+  const std::string older = fixtures::ReadFile(descriptor_.file_path()).substr(0, 8);
+  ASSERT_TRUE(wrapper_.Open(descriptor_));
+  ASSERT_TRUE(wrapper_.Flush(descriptor_));
+  EXPECT_NE(fixtures::ReadFile(descriptor_.file_path()).substr(0, 8), older);
+}
+
 // The host walks over the model and changes it while two decoders learn and write.
 TEST_F(DynamicLmWrapperTest, SharesTheModelBetweenThreads) {
   const std::string& path = descriptor_.file_path();

@@ -145,10 +145,10 @@ class DynamicLm {
   bool Flush();
   // Writes in any case, in the format that the descriptor asks for.
   bool Save();
-  // Save in steps: the function writes the model as it is now, and others may use the model
-  // meanwhile, but not its file. What it answers goes to EndSave. Empty when nothing can be
-  // written.
-  std::function<bool()> BeginSave();
+  // Save in steps, in a format of the caller's: the function writes the model as it is now, and
+  // others may use the model meanwhile, but not its file. What it answers goes to EndSave. Empty
+  // when nothing can be written.
+  std::function<bool()> BeginSave(uint32_t version_code);
   void EndSave(bool is_written);
   // Empties the model and its file.
   void Clear();

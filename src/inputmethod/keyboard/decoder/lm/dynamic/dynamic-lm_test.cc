@@ -466,7 +466,7 @@ TEST_P(DynamicLmFileTest, WhatChangesDuringASaveIsWrittenNextTime) {
   DynamicLm model = Open();
   ASSERT_TRUE(model.Flush());
   model.IncrementNgram("before", "", {});
-  const auto write = model.BeginSave();
+  const auto write = model.BeginSave(GetParam());
   EXPECT_NE(model.Load(), DynamicLm::LoadResult::kLoaded) << "the file is older than the model";
   model.IncrementNgram("meanwhile", "", {});
   EXPECT_TRUE(write());
@@ -477,7 +477,7 @@ TEST_P(DynamicLmFileTest, WhatChangesDuringASaveIsWrittenNextTime) {
   EXPECT_TRUE(stored("before"));
   EXPECT_TRUE(stored("meanwhile"));
   model.IncrementNgram("lost", "", {});
-  model.BeginSave();
+  model.BeginSave(GetParam());
   model.EndSave(false);
   EXPECT_TRUE(model.Flush());
   EXPECT_TRUE(stored("lost"));

@@ -108,7 +108,7 @@ bool SharedDynamicLm::Flush() const {
 
 bool SharedDynamicLm::Save() const {
   MutexLock writing(&model_->file_mutex);
-  const std::function<bool()> write = Lock()->BeginSave();
+  const std::function<bool()> write = Lock()->BeginSave(descriptor_.version_code());
   if (write == nullptr) return false;
   const bool is_written = write();
   Lock()->EndSave(is_written);
