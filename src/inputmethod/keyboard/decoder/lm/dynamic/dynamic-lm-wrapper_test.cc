@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <cmath>
 #include <string>
 #include <thread>
 #include <vector>
@@ -111,6 +112,7 @@ TEST_F(DynamicLmWrapperTest, SettingsOfADecoderComeFirst) {
   };
   android::AndroidDecoderParams params;
   params.mutable_dynamic_lm_params()->set_max_size(1);
+  params.mutable_dynamic_lm_params()->set_unigram_min_denominator(10);
   for (const bool host_is_first : {true, false}) {
     DynamicLmManager decoder(params);
     ASSERT_TRUE(!host_is_first || wrapper_.Open(descriptor_));
@@ -118,6 +120,9 @@ TEST_F(DynamicLmWrapperTest, SettingsOfADecoderComeFirst) {
     ASSERT_TRUE(wrapper_.Open(descriptor_));
     EXPECT_TRUE(learns("first"));
     EXPECT_FALSE(learns("second"));
+    int32_t matched_order;
+    EXPECT_NEAR(decoder.GetAllLms()[0]->GetLogProb({"first"}, &matched_order), std::log(0.1f), 0.01)
+        << "1 of at least 10 words";
     decoder.Unload(descriptor_.file_path());
     EXPECT_TRUE(learns("second"));
     wrapper_.Close(descriptor_);
