@@ -260,6 +260,9 @@ TEST_F(ResponseUpdaterTest, PassesOverWordsThatAreAlwaysUndone) {
   params_.mutable_experiment_values()->set_greylist(true);
   EXPECT_THAT(Update({Result("hello"), Result("hollow")}),
               ElementsAre("gello", "*hollow", "hello"));
+  params_.set_user_history_learning(false);
+  EXPECT_THAT(Update({Result("hello"), Result("hollow")}),
+              ElementsAre("gello", "*hello", "hollow"));
 }
 
 TEST_F(ResponseUpdaterTest, SortsResultsByKind) {

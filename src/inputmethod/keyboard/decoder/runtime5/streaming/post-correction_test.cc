@@ -60,7 +60,7 @@ class PostCorrectionTest : public ::testing::Test {
       decoder->params.set_span_change_penalty(0);
       decoder->params.set_result_prune_margin(5);
       decoder->params.set_other_language_prune_margin(2);
-      decoder->params.set_prune_exempt_length(3);
+      decoder->params.set_prune_exempt_length(4);
       decoders_.Add(std::move(decoder));
     }
   }
@@ -256,27 +256,29 @@ TEST_F(PostCorrectionTest, DropsWhatIsFarWorseThanTheBestWord) {
     int language;
     bool starts_sentence, stays;
   } kCases[] = {
-      {{"tea"}, -5.9, 1, false, true},
-      {{"tea"}, -6.1, 1, false, false},
-      {{"teh"}, -99, 1, false, true},  // as typed
+      {{"then"}, -5.9, 1, false, true},
+      {{"then"}, -6.1, 1, false, false},
+      {{"tehn"}, -99, 1, false, true},  // as typed
       {{"he"}, -99, 1, false, true},   // short
       {{"a", " ", "b"}, -99, 1, false, false},
-      {{"der"}, -2.9, 2, false, true},
-      {{"der"}, -3.1, 2, false, false},
-      {{"der"}, -3.1, 2, true, true},  // any language may begin
-      {{"der"}, -6.1, 2, true, false},
+      {{"dies"}, -2.9, 2, false, true},
+      {{"dies"}, -3.1, 2, false, false},
+      {{"dies"}, -3.1, 2, true, true},  // any language may begin
+      {{"dies"}, -6.1, 2, true, false},
   };
   for (const auto& c : kCases) {
-    InputContext context = ContextOf("[teh^]");
+    InputContext context = ContextOf("[tehn^]");
     context.mutable_spans(0)->set_starts_sentence(c.starts_sentence);
     std::vector<DecodedCandidate> candidates = {
-        Phrase({"the"}, -1), Phrase({"te"}, 9), Phrase({"t"}, 9), Phrase(c.groups, c.score)};
-    // These two stand for the beginning alone and say nothing about words.
-    candidates[1].set_partial_selection_length(2);
-    candidates[2].set_kind(DecodedCandidate::KIND_READING_PART);
-    candidates[3].set_locale_id(c.language);
+        Phrase(c.groups, c.score), Phrase({"the"}, -1), Phrase({"te"}, 9), Phrase({"t"}, 9),
+        Phrase({"then or"}, -99)};
+    candidates[0].set_locale_id(c.language);
+    // These stand for the beginning alone: they neither count as words nor go.
+    candidates[2].set_partial_selection_length(2);
+    candidates[3].set_kind(DecodedCandidate::KIND_READING_PART);
+    candidates[4].set_partial_selection_length(4);
     Make({}).PostProcessCandidates(&context, &candidates);
-    EXPECT_EQ(candidates.size(), c.stays ? 4u : 3u) << c.groups[0].text << " " << c.score;
+    EXPECT_EQ(candidates.size(), c.stays ? 5u : 4u) << c.groups[0].text << " " << c.score;
   }
 }
 

@@ -203,6 +203,8 @@ TEST_F(StreamingDecoderTest, SwitchesLanguagesOnlyForAGain) {
   EXPECT_EQ(language_after("der"), "de");
   EXPECT_EQ(language_after("was"), "de");
   EXPECT_EQ(language_after("the"), "en");
+  EXPECT_EQ(language_after("Der"), "de");
+  EXPECT_EQ(language_after("the"), "en");
   german->params.set_language_switch_cost(0.5);
   EXPECT_EQ(language_after("was"), "de");
   language_after("the");
@@ -353,7 +355,7 @@ TEST_F(StreamingDecoderTest, NumbersHaveNoCorrections) {
   EXPECT_TRUE(decoder_->DecodeLiteral("tp", "<S>", false, 0, &candidates));
   EXPECT_THAT(Texts(candidates), ElementsAre("to", "2-"));
 
-  for (const char* text : {"2-", "x-2", "tp"}) {
+  for (const char* text : {"22", "x-2", "tp"}) {
     InputContext context = Typed("[tp^]");
     context.mutable_spans(0)->set_text(text);
     const bool is_word = std::string_view(text) == "tp";
