@@ -125,7 +125,7 @@ void BasicSearchSpace::FinalizeSearch() {
 }
 
 void BasicSearchSpace::ClearSpace() {
-  ++search_;
+  for (const ActiveState& state : states_) DropState(state);
   states_.clear();
   hyps_.clear();
   epsilon_heap_.clear();
@@ -134,31 +134,29 @@ void BasicSearchSpace::ClearSpace() {
 }
 
 ActiveState& BasicSearchSpace::FindOrAddState(int32_t state) {
-  if (static_cast<size_t>(state) >= graph_states_.size()) graph_states_.resize(state + 1);
-  GraphState& graph_state = graph_states_[state];
-  if (graph_state.search != search_) ReadGraphState(state, &graph_state);
-  if (graph_state.position >= 0) return states_[graph_state.position];
-  graph_state.position = static_cast<int32_t>(states_.size());
+  if (static_cast<size_t>(state) >= positions_.size()) positions_.resize(state + 1, -1);
+  int32_t& position = positions_[state];
+  if (position >= 0) return states_[position];
+  position = static_cast<int32_t>(states_.size());
   ActiveState& added = states_.emplace_back();
   added.state = state;
-  added.has_special_arcs = graph_state.has_special_arcs;
-  added.arcs = graph_state.arcs;
+  added.arcs = ArcsOf(state);
+  added.has_special_arcs = HasSpecialArcs(added.arcs);
   return added;
 }
 
-void BasicSearchSpace::ReadGraphState(int32_t state, GraphState* graph_state) const {
+absl::Span<const fst::StdArc> BasicSearchSpace::ArcsOf(int32_t state) const {
   fst::ArcIteratorData<fst::StdArc> data;
   graph_->fst().InitArcIterator(state, &data);
   CHECK(data.base == nullptr);
-  graph_state->arcs = absl::MakeSpan(data.arcs, data.narcs);
-  graph_state->search = search_;
-  graph_state->position = -1;
-  // Special labels come first when the arcs are sorted.
-  const auto first_arcs =
-      graph_state->arcs.first(ilabel_sorted_ ? std::min<size_t>(data.narcs, 1) : data.narcs);
-  graph_state->has_special_arcs =
-      std::any_of(first_arcs.begin(), first_arcs.end(),
-                  [](const fst::StdArc& arc) { return !IsKey(arc.ilabel); });
+  return absl::MakeSpan(data.arcs, data.narcs);
+}
+
+bool BasicSearchSpace::HasSpecialArcs(absl::Span<const fst::StdArc> arcs) const {
+  // They come first when the arcs are sorted.
+  if (ilabel_sorted_) arcs = arcs.first(std::min<size_t>(arcs.size(), 1));
+  return std::any_of(arcs.begin(), arcs.end(),
+                     [](const fst::StdArc& arc) { return !IsKey(arc.ilabel); });
 }
 
 void BasicSearchSpace::PassToken(Trace* trace, float cost, const fst::StdArc& arc) {

@@ -4,7 +4,6 @@
 #include <fst/arc.h>
 
 #include <cstdint>
-#include <deque>
 #include <vector>
 
 #include "absl/types/span.h"
@@ -103,9 +102,9 @@ class BasicSearchSpace : public SearchSpaceBase {
   }
   static bool IsKey(int32_t ilabel) { return ilabel >= keyboard::kFirstKeyLabel; }
 
-  void DropState(const ActiveState& state) { graph_states_[state.state].position = -1; }
+  void DropState(const ActiveState& state) { positions_[state.state] = -1; }
   void KeepState(const ActiveState& state, size_t position) {
-    graph_states_[state.state].position = static_cast<int32_t>(position);
+    positions_[state.state] = static_cast<int32_t>(position);
     states_[position] = state;
   }
 
@@ -129,14 +128,6 @@ class BasicSearchSpace : public SearchSpaceBase {
   std::vector<ArcHyp> next_hyps_;
 
  private:
-  // What the running search knows of a state of the graph, whether it is active or not.
-  struct GraphState {
-    absl::Span<const fst::StdArc> arcs;
-    int32_t search = 0;     // the one that last was here
-    int32_t position = -1;  // in `states_`; -1: not active
-    bool has_special_arcs = false;
-  };
-
   struct EpsilonEntry {
     float cost;
     int32_t position;  // in `states_`
@@ -147,7 +138,8 @@ class BasicSearchSpace : public SearchSpaceBase {
   };
 
   ActiveState& FindOrAddState(int32_t state);
-  void ReadGraphState(int32_t state, GraphState* graph_state) const;
+  absl::Span<const fst::StdArc> ArcsOf(int32_t state) const;
+  bool HasSpecialArcs(absl::Span<const fst::StdArc> arcs) const;
   void PushForEpsilons(const ActiveState& state);
 
   float ComputeBeam(bool* throttled);
@@ -179,8 +171,7 @@ class BasicSearchSpace : public SearchSpaceBase {
   int32_t num_kept_traces_ = 0;  // by the last collection
   BeamThrottle throttle_;
 
-  int32_t search_ = 0;                      // the number of the running search
-  std::deque<GraphState> graph_states_;     // by state; never moves, however many there are
+  std::vector<int32_t> positions_;          // in `states_`, by state of the graph; -1: not active
   std::vector<EpsilonEntry> epsilon_heap_;  // may hold states that became cheaper since
 };
 

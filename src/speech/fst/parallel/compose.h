@@ -4,6 +4,7 @@
 #include <fst/fst.h>
 #include <fst/matcher.h>
 
+#include <algorithm>
 #include <cstdint>
 #include <utility>
 #include <vector>
@@ -146,8 +147,8 @@ class ExpanderFstImpl : public internal::FstImpl<typename Expander::Arc> {
   int32_t Start() const { return expander_.Start(); }
   Weight Final(int32_t s) { return GetState(s)->final_weight; }
   size_t NumArcs(int32_t s) { return GetState(s)->num_arcs; }
-  size_t NumInputEpsilons(int32_t s) { return GetState(s)->num_input_epsilons; }
-  size_t NumOutputEpsilons(int32_t s) { return GetState(s)->num_output_epsilons; }
+  size_t NumInputEpsilons(int32_t s) { return CountEpsilons(s, &Arc::ilabel); }
+  size_t NumOutputEpsilons(int32_t s) { return CountEpsilons(s, &Arc::olabel); }
 
   void InitArcIterator(int32_t s, ArcIteratorData<Arc>* data) {
     const auto* state = GetState(s);
@@ -168,6 +169,12 @@ class ExpanderFstImpl : public internal::FstImpl<typename Expander::Arc> {
   CacheStore& cache() { return cache_; }
 
  private:
+  size_t CountEpsilons(int32_t s, typename Arc::Label Arc::*label) {
+    const auto* state = GetState(s);
+    return std::count_if(state->arcs.get(), state->arcs.get() + state->num_arcs,
+                         [label](const Arc& arc) { return arc.*label == 0; });
+  }
+
   Expander expander_;
   CacheStore cache_;
   std::vector<Arc> arcs_;  // of the state being expanded

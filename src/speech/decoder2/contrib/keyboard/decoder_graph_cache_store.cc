@@ -1,7 +1,6 @@
 #include "speech/decoder2/contrib/keyboard/decoder_graph_cache_store.h"
 
 #include <algorithm>
-#include <utility>
 
 namespace speech_decoder {
 namespace keyboard {
@@ -9,12 +8,8 @@ namespace keyboard {
 const DecoderGraphCacheState* DecoderGraphCacheStore::Find(int32_t state) {
   if (state >= static_cast<int32_t>(states_.size())) return nullptr;
   DecoderGraphCacheState& found = states_[state];
-  if (found.place < 0) return nullptr;
-  if (found.place > 0) {
-    const int32_t before = order_[found.place - 1];
-    std::swap(order_[found.place - 1], order_[found.place]);
-    std::swap(states_[before].place, found.place);
-  }
+  if (found.arcs == nullptr) return nullptr;
+  found.last_use = num_trimmings_;
   return &found;
 }
 
@@ -27,35 +22,27 @@ const DecoderGraphCacheState* DecoderGraphCacheStore::Insert(int32_t state,
   DecoderGraphCacheState& added = states_[state];
   added.final_weight = final_weight;
   added.num_arcs = arcs.size();
-  added.num_input_epsilons = added.num_output_epsilons = 0;
-  for (const fst::StdArc& arc : arcs) {
-    added.num_input_epsilons += arc.ilabel == 0;
-    added.num_output_epsilons += arc.olabel == 0;
-    ++states_[arc.nextstate].num_incoming_arcs;
-  }
+  for (const fst::StdArc& arc : arcs) ++states_[arc.nextstate].num_incoming_arcs;
   added.arcs = std::make_unique<fst::StdArc[]>(arcs.size());
   std::copy(arcs.begin(), arcs.end(), added.arcs.get());
-  added.place = order_.size();
-  order_.push_back(state);
+  added.last_use = num_trimmings_;
+  queue_.push_back({state, num_trimmings_});
   num_arcs_ += added.num_arcs;
   return &added;
 }
 
-std::vector<int32_t> DecoderGraphCacheStore::GC(int64_t limit, int32_t keep) {
+std::vector<int32_t> DecoderGraphCacheStore::GC(int64_t limit) {
   std::vector<int32_t> unused;
-  bool kept = false;
-  while (MemoryUsage() + (kept ? kBytesPerState : 0) > limit && !order_.empty()) {
-    const int32_t state = order_.back();
-    order_.pop_back();
-    if (state == keep) {
-      kept = true;
-      continue;
+  ++num_trimmings_;
+  while (MemoryUsage() > limit && !queue_.empty()) {
+    const Waiting first = queue_.front();
+    queue_.pop_front();
+    const int32_t last_use = states_[first.state].last_use;
+    if (last_use == first.last_use) {
+      Drop(first.state, &unused);
+    } else {
+      queue_.push_back({first.state, last_use});
     }
-    Drop(state, &unused);
-  }
-  if (kept) {
-    states_[keep].place = order_.size();
-    order_.push_back(keep);
   }
   return unused;
 }
@@ -63,34 +50,31 @@ std::vector<int32_t> DecoderGraphCacheStore::GC(int64_t limit, int32_t keep) {
 void DecoderGraphCacheStore::Drop(int32_t state, std::vector<int32_t>* unused) {
   DecoderGraphCacheState& dropped = states_[state];
   for (int32_t i = 0; i < dropped.num_arcs; ++i) {
-    const int32_t next = dropped.arcs[i].nextstate;
-    if (--states_[next].num_incoming_arcs == 0 && states_[next].place < 0) unused->push_back(next);
+    DecoderGraphCacheState& next = states_[dropped.arcs[i].nextstate];
+    if (--next.num_incoming_arcs == 0 && next.arcs == nullptr) {
+      unused->push_back(dropped.arcs[i].nextstate);
+    }
   }
   num_arcs_ -= dropped.num_arcs;
   dropped.arcs = nullptr;
-  dropped.place = -1;
   if (dropped.num_incoming_arcs == 0) unused->push_back(state);
 }
 
 std::vector<int32_t> DecoderGraphCacheStore::DropIf(
     const std::function<bool(int32_t)>& predicate) {
   std::vector<int32_t> unused;
-  size_t num_kept = 0;
-  for (const int32_t state : order_) {
-    if (predicate(state)) {
-      Drop(state, &unused);
-    } else {
-      states_[state].place = num_kept;
-      order_[num_kept++] = state;
-    }
-  }
-  order_.resize(num_kept);
+  const auto drop = [&](const Waiting& waiting) {
+    if (!predicate(waiting.state)) return false;
+    Drop(waiting.state, &unused);
+    return true;
+  };
+  queue_.erase(std::remove_if(queue_.begin(), queue_.end(), drop), queue_.end());
   return unused;
 }
 
 void DecoderGraphCacheStore::Clear() {
   states_.clear();
-  order_.clear();
+  queue_.clear();
   num_arcs_ = 0;
 }
 

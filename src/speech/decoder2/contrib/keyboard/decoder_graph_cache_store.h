@@ -16,17 +16,15 @@ namespace keyboard {
 struct DecoderGraphCacheState {
   fst::TropicalWeight final_weight = fst::TropicalWeight::Zero();
   int32_t num_arcs = 0;
-  int32_t num_input_epsilons = 0;
-  int32_t num_output_epsilons = 0;
-  int32_t place = -1;                   // in the order of recency; -1: not expanded
   int32_t num_incoming_arcs = 0;        // from expanded states
-  std::unique_ptr<fst::StdArc[]> arcs;  // stay where they are until the state is dropped
+  int32_t last_use = 0;                 // after so many trimmings
+  std::unique_ptr<fst::StdArc[]> arcs;  // stay where they are; null: not expanded
 };
 
 // Keeps expanded states of the decoder graph until GC is asked to trim them to a bound.
 //
-// They stand in an order of recency: a new state comes last and moves up one place with every use,
-// so that the states near the start, which every decode needs, drift to the front and stay.
+// The states wait in a queue. When room is needed the first one goes, unless it was used while it
+// waited: then it queues up again.
 //
 // A number is in use as long as its state is here or an arc of one that is here leads to it.
 class DecoderGraphCacheStore {
@@ -40,23 +38,29 @@ class DecoderGraphCacheStore {
 
   // An estimate of the bytes in use.
   int64_t MemoryUsage() const {
-    return kBytesPerState * static_cast<int64_t>(order_.size()) + kBytesPerArc * num_arcs_;
+    return kBytesPerState * static_cast<int64_t>(queue_.size()) + kBytesPerArc * num_arcs_;
   }
 
-  // Drops states, the last first, until the memory is within the limit. `keep` stays. Returns the
-  // numbers that are not in use any more.
-  std::vector<int32_t> GC(int64_t limit, int32_t keep);
+  // Drops states until the memory is within the limit. Returns the numbers that are not in use any
+  // more.
+  std::vector<int32_t> GC(int64_t limit);
   std::vector<int32_t> DropIf(const std::function<bool(int32_t)>& predicate);
   void Clear();
 
  private:
+  struct Waiting {
+    int32_t state;
+    int32_t last_use;  // when it queued up
+  };
+
   static constexpr int64_t kBytesPerState = 40;
   static constexpr int64_t kBytesPerArc = 16;
 
   void Drop(int32_t state, std::vector<int32_t>* unused);
 
   std::deque<DecoderGraphCacheState> states_;  // by number; never moves, however many there are
-  std::vector<int32_t> order_;                 // numbers of the states here, by recency
+  std::deque<Waiting> queue_;
+  int32_t num_trimmings_ = 0;
   int64_t num_arcs_ = 0;
 };
 

@@ -12,9 +12,6 @@ namespace {
 
 namespace nlp_fst = fst;
 
-// Trimming takes off one in so many parts at a time.
-constexpr int64_t kTrimSteps = 64;
-
 // The processor time that this process has spent outside the kernel.
 int64_t UserMicroseconds() {
   rusage usage = {};
@@ -109,27 +106,13 @@ void KeyboardDecoder::Reset(const std::vector<int32_t>& context, bool sentence_s
   last_frame_ = 0;
 }
 
-// A graph that is too large is trimmed a little before each decode until it is small enough: nobody
-// waits for all of it at once.
+// Before each decode, so that there is never much to do at once.
 void KeyboardDecoder::TrimGraph() {
-  const auto too_many = [this] {
-    return decoder_graph_.NumStates() > params_.state_table_max_size();
-  };
-  const int64_t cache_size = std::max(0, params_.decoder_graph_cache_size());
-  // In this order a fraction that is no number is bounded as well.
-  const double bound =
-      std::min<double>(1e15, params_.decoder_graph_cache_gc_fraction() * cache_size);
-  const int64_t wanted = std::max(0.0, bound);
-  const bool is_trimming = graph_limit_ > wanted;
-  if (!is_trimming) {
-    if (!too_many() && decoder_graph_.MemoryUsage() <= cache_size) return;
-    graph_limit_ = cache_size;
-  }
-  graph_limit_ = std::max(wanted, graph_limit_ - cache_size / kTrimSteps - 1);
-  decoder_graph_.GarbageCollect(graph_limit_);
-  while (too_many() && graph_limit_ > 0) {
-    graph_limit_ /= 2;
-    decoder_graph_.GarbageCollect(graph_limit_);
+  decoder_graph_.GarbageCollect(std::max(0, params_.decoder_graph_cache_size()));
+  int64_t memory = decoder_graph_.MemoryUsage();
+  while (decoder_graph_.NumStates() > params_.state_table_max_size() && memory > 0) {
+    memory -= memory / 16 + 1;
+    decoder_graph_.GarbageCollect(memory);
   }
 }
 

@@ -108,7 +108,6 @@ class KeyboardDecoder {
   std::unique_ptr<FrameStatsInspector> frame_stats_;
   FstSearch fst_search_;
   int32_t last_frame_ = 0;
-  int64_t graph_limit_ = 0;  // in bytes, while the graph is being trimmed
 };
 
 }  // namespace keyboard

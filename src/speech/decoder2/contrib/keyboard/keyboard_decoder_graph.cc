@@ -150,7 +150,7 @@ void ComposedKeyboardDecoderGraph::GarbageCollect(int64_t limit) {
     table.Clear();
   }
   start_ = table.FindState(composed_->start_tuple);
-  composed_->FreeAll(cache.GC(limit, start_));
+  composed_->FreeAll(cache.GC(limit));
 }
 
 void ComposedKeyboardDecoderGraph::Reset() {

@@ -207,10 +207,8 @@ TEST(KeyboardDecoderGraphTest, TrimmingDropsWhatNobodyNeeds) {
     if (round % 10 == 0) graph.UpdateLastModel();
     graph.GarbageCollect(1 + random() % graph.MemoryUsage());
   }
-  // What is left is the start and where its arcs lead to.
-  CostInGraph(graph, {});
   graph.GarbageCollect(1);
-  EXPECT_EQ(graph.NumStates(), 1 + graph.fst().NumArcs(graph.Start()));
+  EXPECT_EQ(graph.NumStates(), 1);
 }
 
 TEST(KeyboardDecoderGraphTest, RefusesUnfitModels) {

@@ -178,7 +178,6 @@ TEST_F(KeyboardDecoderTest, TrimmingChangesNoAnswer) {
   for (int round = 0; round < 150; ++round) {
     KeyboardParams()->set_decoder_graph_cache_size(random_() % 20000);
     KeyboardParams()->set_state_table_max_size(random_() % 200);
-    KeyboardParams()->set_decoder_graph_cache_gc_fraction(random_() % 100 / 80.0);
     ASSERT_TRUE(trimmed->Initialize(params_, static_cast<KeyboardDecoder::Change>(round % 3)));
     const std::vector<KeyCosts> taps = TypeTaps(RandomText(), 0.5, &random_);
     std::vector<int32_t> context;
