@@ -25,7 +25,7 @@ class MemChunk {
   }
 
   void Clear() {
-    free_ = {};
+    free_ = std::vector<T*>();  // `= {}` would keep the memory
     blocks_.clear();
   }
   size_t Capacity() const { return blocks_.size() * kObjectsPerBlock; }

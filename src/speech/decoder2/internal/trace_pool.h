@@ -42,7 +42,7 @@ class TracePool {
   void Clear() {
     if (pool_.Capacity() > kMaxKept) {
       pool_.Clear();
-      live_ = {};
+      live_ = std::vector<T*>();
       return;
     }
     for (T* trace : live_) pool_.Free(trace);

@@ -183,7 +183,7 @@ bool DynamicLm::ReadTrieMapStores(Stores* stores) const {
       }
     }
   }
-  stores->bytes = {};  // nothing of it is used in place
+  stores->bytes = std::string();  // nothing of it is used in place
   return true;
 }
 
@@ -203,6 +203,7 @@ DynamicLm::LoadResult DynamicLm::Load() {
   // Files of the mutable kind are written anew, for they may hold changes that are not worked in.
   modified_ = modified_ && stores->version_code == kMutable;
   Install(std::move(stores));
+  NoteRemovedTerms();
   // Older versions removed words and left their n-grams, which the next new words would inherit.
   lm().RemoveTerms(lexicon().FreeIds());
   return LoadResult::kLoaded;

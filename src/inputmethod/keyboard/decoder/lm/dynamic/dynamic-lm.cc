@@ -59,7 +59,6 @@ DynamicLm::~DynamicLm() = default;
 
 void DynamicLm::Install(std::unique_ptr<Stores> stores) {
   stores_ = std::move(stores);
-  NoteRemovedTerms();
   ApplyMinDenominators();
 }
 
@@ -83,6 +82,7 @@ void DynamicLm::SetMinDenominators(int32_t unigram, int32_t ngram) {
 
 void DynamicLm::Reset() {
   Install(MakeStores(stores_->version_code));
+  NoteRemovedTerms();
   modified_ = true;
 }
 

@@ -458,6 +458,14 @@ TEST_P(DynamicLmFileTest, DamagedFilesAreRefusedOrStillRight) {
   check(file + "x", file.size());
 }
 
+TEST_P(DynamicLmFileTest, WritingKeepsIds) {
+  DynamicLm model = Open();
+  model.IncrementNgram("before", "", {});
+  const uint64_t version = model.lexicon_version();
+  ASSERT_TRUE(model.Flush());
+  EXPECT_EQ(model.lexicon_version(), version);
+}
+
 TEST_P(DynamicLmFileTest, WhatChangesDuringASaveIsWrittenNextTime) {
   const auto stored = [this](const char* word) {
     DynamicLm model = Open();
