@@ -196,6 +196,17 @@ TEST_F(TypedLinesTest, AGestureGoesOnFromTypedLetters) {
   EXPECT_EQ(client_->text(), "the good ");
 }
 
+// What was offered may still be picked when its words were committed meanwhile.
+TEST_F(TypedLinesTest, APickTakesThePlaceOfCommittedWords) {
+  client_->OpenField("bet");
+  client_->Select(0, 0);
+  client_->Type("th e");
+  client_->BeginDictation();
+  client_->Dictate("", "so");
+  ASSERT_TRUE(client_->Pick("the end"));
+  EXPECT_EQ(client_->text(), "the end so bet");
+}
+
 // Words that came without touches stand between those that the decoder reads together.
 TEST_F(TypedLinesTest, CorrectionsKeepWordsWithoutTouches) {
   client_->OpenField();

@@ -90,7 +90,9 @@ void SuggestionTransformer::ApplyCandidate(int span_index, int candidate_index,
       cursor_span.text().empty() ? TextSpan::PREDICTION : TextSpan::SUGGESTION;
 
   const bool is_partial = candidate.partial_selection_length() > 0;
-  if (!before.text().empty() && (before.segment_id() == 0 || is_partial)) {
+  const bool covers_words_before =
+      IsMultiWordCandidate(candidate) || HasMultiSpanGroup(candidate);
+  if (!before.text().empty() && (before.segment_id() == 0 || is_partial || covers_words_before)) {
     decoder_->ApplySpanResults(context, span_index, candidate_index, source, /*all_spans=*/true);
     const int last = LastComposingSpanIndex(*context);
     if (segmentation_ != nullptr && context->spans(last).text() == candidate.text()) {
