@@ -247,6 +247,9 @@ class Typist {
     if (!options_.knows_corrections) return "";
     if (text.after != old.after) return absl::StrCat("lost text behind: ", text.line());
     if (!old.selected.empty()) return Expect({old.before, "", old.after});
+    const bool takes_back_gesture =  // and leaves the letters that it began with
+        !options_.knows_gestures && !last_word_.empty() && absl::EndsWith(old.before, last_word_);
+    if (takes_back_gesture) return ExpectNearly(old);
     if (!absl::StartsWith(old.before, text.before)) {
       return absl::StrCat("changed ", old.line(), " to ", text.line());
     }
@@ -304,6 +307,7 @@ class Typist {
     if (options_.knows_gestures) return Expect({old.before + last_word_, "", old.after});
     // It may begin with letters that were typed before.
     const InputContext context = client_.context();
+    if (context.spans().empty()) return "the session is another one";
     last_word_ = Clean(context.spans(LastComposingSpanIndex(context)).text());
     return ExpectNearly({old.before + last_word_, "", old.after});
   }
