@@ -9,6 +9,13 @@ namespace decoder {
 
 using alignment::Kind;
 
+namespace {
+
+// Hosts send candidates, too: sums of wrong counts must stay numbers.
+constexpr int kMaxCount = 1 << 16;
+
+}  // namespace
+
 void CandidateAlignmentBuilder::AddEntry(Kind kind, int count) {
   auto* entry = candidate_.add_alignment();
   if (kind != alignment::kBoundary) entry->set_kind(kind);
@@ -107,7 +114,7 @@ CandidateAlignmentIterator::Counts CandidateAlignmentIterator::Sum(int begin, in
   Counts counts{};
   for (int i = begin; i < end; ++i) {
     const auto& entry = candidate_.alignment(i);
-    counts[entry.kind()] += std::max(entry.count(), 0);
+    counts[entry.kind()] += std::clamp(entry.count(), 0, kMaxCount);
   }
   return counts;
 }

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <cstdint>
 #include <string>
 #include <vector>
 
@@ -88,6 +89,11 @@ TEST(CandidateAlignmentTest, EndsWithTheTextWhenCountsAreWrong) {
   EXPECT_EQ(it.text(), "how are");
   it.Next();
   EXPECT_EQ(it.text(), "");
+
+  for (auto& entry : *candidate.mutable_alignment()) entry.set_count(INT32_MAX);
+  const CandidateAlignmentIterator last(candidate, alignment::kEnd,
+                                        CandidateAlignmentIterator::kBackward);
+  EXPECT_GT(last.count_before(alignment::kSpans), 0);
 }
 
 }  // namespace
