@@ -38,7 +38,9 @@ namespace {
 
 // A text has thousands of small parts: on an arena they come and go together.
 std::shared_ptr<InputContext> CopyOnArena(const InputContext& context) {
-  auto arena = std::make_shared<google::protobuf::Arena>();
+  google::protobuf::ArenaOptions options;
+  options.start_block_size = options.max_block_size = 32 << 10;  // a few blocks hold all of it
+  auto arena = std::make_shared<google::protobuf::Arena>(options);
   auto* const copy = google::protobuf::Arena::CreateMessage<InputContext>(arena.get());
   *copy = context;
   return {std::move(arena), copy};

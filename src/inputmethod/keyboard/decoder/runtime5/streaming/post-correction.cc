@@ -119,8 +119,9 @@ void PostCorrection::PostProcessCandidates(InputContext* context, Candidates* ca
   const int end = context->end_of_composing_span_index();
   const int old_start = context->start_of_composing_span_index();
   const std::string composing_text = JoinComposingTexts(*context);
+  const std::vector<TypedWord> typed_words = TypedWords(*context);
   for (DecodedCandidate& candidate : *candidates) {
-    ApplyEditPenalties(*context, &candidate);
+    ApplyEditPenalties(*context, typed_words, &candidate);
     const std::string text = candidate.text();
     TrimToRecentSpans(*context, in_.run_start, window, &candidate);
     if (candidate.text() != text &&
@@ -159,12 +160,26 @@ void PostCorrection::PostProcessCandidates(InputContext* context, Candidates* ca
   }
 }
 
+std::vector<PostCorrection::TypedWord> PostCorrection::TypedWords(
+    const InputContext& context) const {
+  std::vector<TypedWord> words;
+  for (int i = in_.run_start; i < context.spans_size(); ++i) {
+    TypedWord& word = words.emplace_back();
+    if (context.spans(i).is_separator()) continue;
+    word.text = GetSpanLiteral(context.spans(i));
+    word.lower_case = in_.language_utils.ToLowerCase(word.text);
+    word.letters = ToLowerBaseFormCodepoints(word.text);
+  }
+  return words;
+}
+
 void PostCorrection::ApplyEditPenalties(const InputContext& context,
+                                        const std::vector<TypedWord>& typed_words,
                                         DecodedCandidate* candidate) const {
   PersonalizedDecoder& decoder = in_.decoders.Get(candidate->locale_id());
   const fst::FstModelParams& params = decoder.GetFstModelParams();
   ScoreChange change;
-  if (CountSpanGroups(*candidate) == 1 && StartsWithChineseOrJapanese(candidate->text())) {
+  if (StartsWithChineseOrJapanese(candidate->text()) && CountSpanGroups(*candidate) == 1) {
     if (params.cjk_candidate_penalty() != 0 && Utf8LengthInChars(candidate->text()) >= 2) {
       change.Subtract(params.cjk_candidate_penalty(), kCjkCandidate);
     }
@@ -175,15 +190,11 @@ void PostCorrection::ApplyEditPenalties(const InputContext& context,
   for (CandidateAlignmentIterator it(*candidate, alignment::kEnd); !it.done(); it.Next()) {
     const int index = in_.run_start + it.count_before(alignment::kSpans);
     if (it.words() == 0 || index >= context.spans_size()) continue;
-    const TextSpan& span = context.spans(index);
-    if (span.is_separator()) continue;
+    if (context.spans(index).is_separator()) continue;
+    const auto& [literal, lower_literal, literal_letters] = typed_words[index - in_.run_start];
     const std::string_view word = it.text();
-    const std::string& literal = GetSpanLiteral(span);
     const std::string lower_word = in_.language_utils.ToLowerCase(word);
-    const std::string lower_literal = in_.language_utils.ToLowerCase(literal);
-
     const std::vector<int32_t> word_letters = ToLowerBaseFormCodepoints(word);
-    const std::vector<int32_t> literal_letters = ToLowerBaseFormCodepoints(literal);
     if (literal_letters.size() == 1) {
       if (word_letters != literal_letters) {
         change.Subtract(params.single_char_span_change_penalty(), kOtherCharacter);

@@ -3,6 +3,7 @@
 
 #include <cstdint>
 #include <set>
+#include <string>
 #include <string_view>
 #include <vector>
 
@@ -46,7 +47,17 @@ class PostCorrection {
   bool ResetStreamingOnNextSpan(const Candidates& candidates) const;
 
  private:
-  void ApplyEditPenalties(const InputContext& context, DecodedCandidate* candidate) const;
+  // What was typed for a word, in the forms that candidates are compared with.
+  struct TypedWord {
+    std::string text;
+    std::string lower_case;
+    std::vector<int32_t> letters;  // in lower case, without accents
+  };
+  // One for each span of the run; empty for separators.
+  std::vector<TypedWord> TypedWords(const InputContext& context) const;
+
+  void ApplyEditPenalties(const InputContext& context, const std::vector<TypedWord>& typed_words,
+                          DecodedCandidate* candidate) const;
   void PruneCandidates(bool starts_sentence, std::string_view composing_text,
                        Candidates* candidates) const;
   bool MayCorrectSpan(const TextSpan& span, std::string_view text, bool needs_autocorrected) const;

@@ -60,6 +60,7 @@ StreamingDecoder::Candidates StreamingDecoder::BuildCandidates(const Hypotheses&
   const std::string& typed = reading.first;
   const std::string_view separator = WordSeparator();
   Candidates candidates;
+  candidates.reserve(hypotheses.size());
   for (const FstDecoderHypothesis& hypothesis : hypotheses) {
     DecodedCandidate candidate;
     if (hypothesis.alignment.empty()) {
@@ -111,6 +112,7 @@ bool StreamingDecoder::IsBadCandidateImpl(const DecodedCandidate& candidate,
 
 bool StreamingDecoder::FilterBadCandidates(Candidates candidates, std::string_view context_text,
                                            Candidates* kept) {
+  kept->reserve(candidates.size());
   std::optional<DecodedCandidate> bad_top;
   for (DecodedCandidate& candidate : candidates) {
     if (!IsBadCandidateImpl(candidate, context_text, /*allow_user_words=*/true)) {
