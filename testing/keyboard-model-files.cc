@@ -54,6 +54,8 @@ FstModelParams LargeModelParams(const ModelExtras& extras) {
   FstModelParams params = SmallModelParams();
   params.mutable_search_params()->set_local_beam(17);
   params.mutable_search_params()->set_lattice_beam(17);
+  // Real words stay below; without a bound, 70 letters that are none take 100 MB more.
+  params.mutable_search_params()->set_max_arcs(20000);
   auto* const keyboard_params = params.mutable_search_params()->MutableExtension(
       speech_decoder::keyboard::KeyboardFstDecoderParams::id);
   keyboard_params->set_reset_omission_states(true);

@@ -70,6 +70,7 @@ Trace* RescoredWordLatticeBacktrace::Extend(Trace* prev, Trace* existing, int32_
     }
   }
 
+  if (trace->histories.empty()) trace->histories.reserve(source->histories.size());
   for (const History& history : source->histories) TakeStep(history, step, trace);
   if (TakeBestCosts(trace)) {
     trace->prev = prev;
@@ -95,6 +96,7 @@ void RescoredWordLatticeBacktrace::GiveOwnHistories(RescoredTrace* trace) {
   const Step step = {0, 0, trace->since_predecessor};
   trace->predecessor = nullptr;
   trace->since_predecessor = {};
+  trace->histories.reserve(source->histories.size());
   for (const History& history : source->histories) TakeStep(history, step, trace);
   TakeBestCosts(trace);  // better histories may have reached `source` since
 }
