@@ -73,7 +73,7 @@ void BasicSearchSpace::Reset() {
   ActiveState& state = FindOrAddState(start);
   state.token = {trace, 0};
   if (state.has_special_arcs) {
-    PushForEpsilons(state);
+    PushForEpsilons(&state);
     CloseFrame(kImpossible);
   }
 
@@ -171,11 +171,12 @@ void BasicSearchSpace::PassToken(Trace* trace, float cost, const fst::StdArc& ar
     state.token = {new_trace, new_cost};
     best_ = std::min(best_, new_cost);
   }
-  if (state.has_special_arcs) PushForEpsilons(state);
+  if (state.has_special_arcs && (is_better || !state.is_waiting)) PushForEpsilons(&state);
 }
 
-void BasicSearchSpace::PushForEpsilons(const ActiveState& state) {
-  epsilon_heap_.push_back({state.token.cost, static_cast<int32_t>(&state - states_.data())});
+void BasicSearchSpace::PushForEpsilons(ActiveState* state) {
+  state->is_waiting = true;
+  epsilon_heap_.push_back({state->token.cost, static_cast<int32_t>(state - states_.data())});
   std::push_heap(epsilon_heap_.begin(), epsilon_heap_.end());
 }
 
@@ -185,14 +186,17 @@ void BasicSearchSpace::CloseEpsilons(float threshold, const float* special_costs
     if (visits > kMaxVisitsPerState * states_.size()) {
       LOG(ERROR) << "The graph has a circle without keys that makes paths ever cheaper";
       epsilon_heap_.clear();
+      for (ActiveState& state : states_) state.is_waiting = false;
       return;
     }
     const EpsilonEntry entry = epsilon_heap_.front();
     std::pop_heap(epsilon_heap_.begin(), epsilon_heap_.end());
     epsilon_heap_.pop_back();
-    const Token token = states_[entry.position].token;
-    if (token.cost < entry.cost) continue;  // was here already, at the better cost
-    const absl::Span<const fst::StdArc> arcs = states_[entry.position].arcs;
+    ActiveState& state = states_[entry.position];
+    if (!state.is_waiting) continue;  // was here already, at a better cost
+    state.is_waiting = false;
+    const Token token = state.token;
+    const absl::Span<const fst::StdArc> arcs = state.arcs;
     for (const fst::StdArc& arc : arcs) {
       if (IsKey(arc.ilabel)) {
         if (ilabel_sorted_) break;

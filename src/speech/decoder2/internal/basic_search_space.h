@@ -40,7 +40,8 @@ struct ActiveState {
 
   int32_t state = -1;
   bool has_special_arcs = false;
-  int32_t first_hyp = 0;  // its arc hypotheses, in the order of the arcs
+  bool is_waiting = false;  // for its token to be passed through them
+  int32_t first_hyp = 0;    // its arc hypotheses, in the order of the arcs
   int32_t num_hyps = 0;
   absl::Span<const fst::StdArc> arcs;
   Token token;  // arrived in this frame
@@ -140,7 +141,7 @@ class BasicSearchSpace : public SearchSpaceBase {
   ActiveState& FindOrAddState(int32_t state);
   absl::Span<const fst::StdArc> ArcsOf(int32_t state) const;
   bool HasSpecialArcs(absl::Span<const fst::StdArc> arcs) const;
-  void PushForEpsilons(const ActiveState& state);
+  void PushForEpsilons(ActiveState* state);
 
   float ComputeBeam(bool* throttled);
   float HistogramBeam(float beam);
