@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <limits>
 #include <optional>
 #include <string>
 #include <utility>
@@ -496,13 +497,20 @@ bool RemoveZwnjTriplesBeforeCursor(InputContext* context) {
   return changed;
 }
 
+namespace {
+
+// The numbers begin anew where a host's context has used them up.
+int NextNumber(int last) { return last < std::numeric_limits<int>::max() ? last + 1 : 1; }
+
+}  // namespace
+
 int NextSavedSpanId(InputContext* context) {
-  context->set_segment_counter(context->segment_counter() + 1);
+  context->set_segment_counter(NextNumber(context->segment_counter()));
   return context->segment_counter();
 }
 
 int NextCandidateId(InputContext* context) {
-  context->set_last_candidate_id(context->last_candidate_id() + 1);
+  context->set_last_candidate_id(NextNumber(context->last_candidate_id()));
   return context->last_candidate_id();
 }
 

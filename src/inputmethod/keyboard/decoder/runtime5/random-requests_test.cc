@@ -6,6 +6,7 @@
 #include <thread>
 #include <vector>
 
+#include "absl/strings/match.h"
 #include "absl/time/clock.h"
 #include "inputmethod/keyboard/decoder/bad_word/bad-word-service.h"
 #include "inputmethod/keyboard/decoder/runtime5/decoder-assembly.h"
@@ -55,6 +56,25 @@ TEST_F(RandomRequestsTest, EachIsAnswered) {
   testing::internal::GetCapturedStderr();
   Open();
   ExpectThatTypingGoesOn();
+}
+
+// The next word would be decoded in it.
+TEST_F(RandomRequestsTest, ACandidateOfNoLanguageIsPicked) {
+  Open();
+  fixtures::KeyboardClient client(&decoders_);
+  client.LoadModel("de", model_.path());
+  client.OpenField();
+  client.Type("zorb");
+  OverrideDecodedCandidatesRequest request;
+  *request.mutable_request_metadata() = client.NextRequest();
+  DecodedCandidate* const candidate = request.add_candidates();
+  candidate->set_text("zorb");
+  candidate->set_kind(DecodedCandidate::KIND_TYPED_TEXT);
+  candidate->set_locale_id(1 << 30);
+  client.Apply(decoders_.OverrideDecodedCandidates(request).client_diff());
+  ASSERT_TRUE(client.Pick("zorb"));
+  client.Type("gello ");
+  EXPECT_TRUE(absl::EndsWith(client.text(), " hello ")) << client.text();
 }
 
 TEST_F(RandomRequestsTest, ManyAtOnceAreAnswered) {

@@ -256,7 +256,9 @@ void StreamingDecoder::SetSpanLanguage(const DecodedCandidate& candidate, bool s
   span->set_current_locale_id(active_locale_id_);
   span->clear_vocabulary_locale_ids();
   AddDecodersKnowingWord(candidate.text(), span);
-  if (!sets_active) return;
+  // Hosts send candidates, too.
+  const bool is_ours = candidate.locale_id() >= 0 && candidate.locale_id() <= decoders_.size();
+  if (!sets_active || !is_ours) return;
   const bool keeps_language = experiment_params_.keep_language_for_known_words() &&
                               active_locale_id_ != 0 &&
                               IsWordKnownToDecoder(active_locale_id_, candidate.text());
