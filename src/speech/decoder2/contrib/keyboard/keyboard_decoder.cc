@@ -12,6 +12,9 @@ namespace {
 
 namespace nlp_fst = fst;
 
+// The first key press would take some milliseconds to build these.
+constexpr int32_t kStatesBeforeFirstUse = 1000;
+
 // The processor time that this process has spent outside the kernel.
 int64_t UserMicroseconds() {
   rusage usage = {};
@@ -68,6 +71,7 @@ std::unique_ptr<KeyboardDecoder> KeyboardDecoder::Create(const FstSearchParams& 
     if (label != fst::kNoSymbol) decoder->epsilon_labels_.insert(label);
   }
   if (!decoder->Initialize(params, Change::kNothing)) return nullptr;
+  decoder->decoder_graph_.ExpandFirst(kStatesBeforeFirstUse);
   return decoder;
 }
 

@@ -136,6 +136,12 @@ int32_t ComposedKeyboardDecoderGraph::PushedLabel(int32_t state) const {
   return composed_->state_table().Tuple(state).GetFilterState().GetState2().GetState();
 }
 
+void ComposedKeyboardDecoderGraph::ExpandFirst(int32_t num_states) {
+  for (int32_t state = 0; state < std::min(num_states, NumStates()); ++state) {
+    composed_->fst.NumArcs(state);
+  }
+}
+
 int32_t ComposedKeyboardDecoderGraph::NumStates() const { return composed_->state_table().Size(); }
 
 int64_t ComposedKeyboardDecoderGraph::MemoryUsage() const {

@@ -48,6 +48,9 @@ class ComposedKeyboardDecoderGraph : public DecoderGraph {
   float PushedWeight(int32_t state) const;
   int32_t PushedLabel(int32_t state) const;
 
+  // Expands the first states of a new graph, which are those nearest to its start.
+  void ExpandFirst(int32_t num_states);
+
   int32_t NumStates() const;
   int64_t MemoryUsage() const;
 

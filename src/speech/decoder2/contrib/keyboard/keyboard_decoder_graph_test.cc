@@ -184,6 +184,11 @@ TEST(KeyboardDecoderGraphTest, StartsInTheStateOfTheContext) {
   EXPECT_EQ(graph.Start(), 0);
   EXPECT_EQ(graph.NumStates(), 1);
   EXPECT_EQ(graph.MemoryUsage(), 0);
+
+  graph.ExpandFirst(1000);  // more than there are
+  const int64_t all = graph.MemoryUsage();
+  EXPECT_NEAR(CostInGraph(graph, {"good"}), 0.992, 0.005);
+  EXPECT_EQ(graph.MemoryUsage(), all);
 }
 
 TEST(KeyboardDecoderGraphTest, TrimmingDropsWhatNobodyNeeds) {
