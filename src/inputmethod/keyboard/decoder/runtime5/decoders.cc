@@ -161,7 +161,11 @@ void Decoders::UnloadLanguageModel(const LanguageModelDescriptor& descriptor) {
 }
 
 bool Decoders::FlushPersonalizedDataToDisk() {
-  return Forward([](auto& wrapper) { return wrapper.FlushPersonalizedDataToDisk(); });
+  const bool ok = Forward([](auto& wrapper) { return wrapper.FlushPersonalizedDataToDisk(); });
+  // Earlier sessions may still be writing in the background.
+  MutexLock lock(&mutex_);
+  while (sessions_.size() > 1) retired_.Wait(&mutex_);
+  return ok;
 }
 
 ParseInputContextResponse Decoders::ParseInputContext(const ParseInputContextRequest& request) {

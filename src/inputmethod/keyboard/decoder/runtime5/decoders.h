@@ -42,6 +42,7 @@ class Decoders {
   bool LoadLanguageModel(const LanguageModelDescriptor& descriptor);
   bool LoadDynamicLanguageModel(const LanguageModelDescriptor& descriptor);
   void UnloadLanguageModel(const LanguageModelDescriptor& descriptor);
+  // Returns when earlier sessions are written, too.
   bool FlushPersonalizedDataToDisk();
 
   ParseInputContextResponse ParseInputContext(const ParseInputContextRequest& request);

@@ -111,6 +111,23 @@ TEST(SessionChangesTest, ANewSessionWaitsForAllThatMayWriteItsFiles) {
   EXPECT_THAT(written.names(), testing::Contains("fourth"));
 }
 
+TEST(SessionChangesTest, WhoSavesWaitsForEarlierSessions) {
+  Log written;
+  absl::Notification may_write;
+  Decoders decoders;
+  decoders.CreateOrResetDecoder(
+      {"en-"}, SessionWith(std::make_unique<SlowData>("first", &may_write, &written)));
+  decoders.CreateOrResetDecoder(
+      {"de-"}, SessionWith(std::make_unique<SlowData>("second", nullptr, &written)));
+  std::thread saving([&] {
+    decoders.FlushPersonalizedDataToDisk();
+    EXPECT_THAT(written.names(), UnorderedElementsAre("first", "second"));
+  });
+  absl::SleepFor(absl::Milliseconds(20));
+  may_write.Notify();
+  saving.join();
+}
+
 // Two type and teach, one changes settings, loads and saves, one replaces the session.
 TEST(SessionChangesTest, EveryoneMayCallAtOnce) {
   const fixtures::TemporaryDirectory model, user;
