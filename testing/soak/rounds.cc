@@ -1,5 +1,6 @@
 #include "testing/soak/rounds.h"
 
+#include <sys/resource.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -80,18 +81,23 @@ void DamageFile(const std::string& folder, std::mt19937* random) {
     std::cerr << "lost " << word << std::endl;
     _exit(1);
   }
+  std::signal(SIGXFSZ, SIG_IGN);
   std::mt19937 random(seed);
+  std::string words;
   while (true) {
     client.OpenField();
-    std::string words;
     for (int i = 0; i < 3; ++i) {
       std::string word = "q";  // no model has such words
       for (int k = 0; k < 7; ++k) word += "bcdfgjkpvwxz"[random() % 12];
       client.Type(word + " ");
       if (knows(word)) words += word + "\n";
     }
+    // As on a disk that is full now and then: only the beginning of a file can be written.
+    const rlimit room = {random() % 3 == 0 ? random() % 5000 : RLIM_INFINITY, RLIM_INFINITY};
+    setrlimit(RLIMIT_FSIZE, &room);
     if (!engine.FlushPersonalizedDataToDisk()) continue;
     if (write(saved, words.data(), words.size()) < 0) _exit(1);
+    words.clear();
   }
 }
 
