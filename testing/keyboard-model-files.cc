@@ -61,8 +61,9 @@ FstModelParams LargeModelParams(const ModelExtras& extras) {
   keyboard_params->set_reset_omission_states(true);
   keyboard_params->set_enable_first_key_omission(true);
   // Room for what a user types in a while: with less, a fifth of the work is to build the
-  // same parts of the search graph again.
+  // same parts of the search graph again. Only what is too much goes: a little at a time.
   keyboard_params->set_decoder_graph_cache_size(6 << 20);
+  keyboard_params->set_decoder_graph_cache_gc_fraction(1);
   keyboard_params->set_state_table_max_size(200000);
 
   auto* const bikey_params = params.mutable_bikey_model_params();

@@ -110,13 +110,21 @@ void KeyboardDecoder::Reset(const std::vector<int32_t>& context, bool sentence_s
   last_frame_ = 0;
 }
 
-// Before each decode, so that there is never much to do at once.
+// Before each decode, for the graph tells by these visits which states are still in use.
 void KeyboardDecoder::TrimGraph() {
-  decoder_graph_.GarbageCollect(std::max(0, params_.decoder_graph_cache_size()));
-  int64_t memory = decoder_graph_.MemoryUsage();
-  while (decoder_graph_.NumStates() > params_.state_table_max_size() && memory > 0) {
-    memory -= memory / 16 + 1;
-    decoder_graph_.GarbageCollect(memory);
+  const auto has_too_many_states = [this] {
+    return decoder_graph_.NumStates() > params_.state_table_max_size();
+  };
+  int64_t limit = std::max(0, params_.decoder_graph_cache_size());
+  if (has_too_many_states() || decoder_graph_.MemoryUsage() > limit) {
+    // In this order a fraction that is no number is bounded as well.
+    const double fraction = params_.decoder_graph_cache_gc_fraction();
+    limit = std::max(0.0, std::min(1e15, fraction * limit));
+  }
+  decoder_graph_.GarbageCollect(limit);
+  while (has_too_many_states() && limit > 0) {
+    limit /= 2;
+    decoder_graph_.GarbageCollect(limit);
   }
 }
 

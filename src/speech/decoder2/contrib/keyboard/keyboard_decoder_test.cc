@@ -178,6 +178,7 @@ TEST_F(KeyboardDecoderTest, TrimmingChangesNoAnswer) {
   for (int round = 0; round < 150; ++round) {
     KeyboardParams()->set_decoder_graph_cache_size(random_() % 20000);
     KeyboardParams()->set_state_table_max_size(random_() % 200);
+    KeyboardParams()->set_decoder_graph_cache_gc_fraction(random_() % 100 / 80.0);
     ASSERT_TRUE(trimmed->Initialize(params_, static_cast<KeyboardDecoder::Change>(round % 3)));
     const std::vector<KeyCosts> taps = TypeTaps(RandomText(), 0.5, &random_);
     std::vector<int32_t> context;
@@ -188,6 +189,44 @@ TEST_F(KeyboardDecoderTest, TrimmingChangesNoAnswer) {
     ASSERT_EQ(answer.words, expected.words);
     ASSERT_EQ(answer.cost, expected.cost);
     ASSERT_EQ(Totals(model_, trimmed->GetPredictions()), predictions);
+  }
+}
+
+TEST_F(KeyboardDecoderTest, TrimsTheGraphAsTheModelAsks) {
+  const ComposedKeyboardDecoderGraph* graph = nullptr;
+  KeyboardDecoder::Parts parts = PartsWith(*model_.lexicon, lm_);
+  parts.completion_factory = [&](const auto& params, const auto* the_graph, auto&&... others) {
+    graph = the_graph;
+    return MakeWordCompletionPredictor(params, the_graph, others...);
+  };
+  const auto decoder = KeyboardDecoder::Create(params_, std::move(parts));
+  const auto taps = TypeTaps("good morning", 0.5, &random_);
+  Decode(decoder.get(), {}, taps);
+  const int64_t memory = graph->MemoryUsage();
+  const int32_t num_states = graph->NumStates();
+
+  const struct {
+    int64_t size;
+    float fraction;
+    int32_t max_states;
+    int64_t left;
+  } kCases[] = {
+      {memory, 0.5, num_states, memory},
+      {memory - 1, 0.5, num_states, memory / 2},
+      {memory - 1, 1, num_states, memory},
+      {memory, 1, num_states - 1, memory / 2},
+      {memory, 1, 0, 0},
+      {memory - 1, NAN, num_states, memory},
+  };
+  for (const auto& c : kCases) {
+    KeyboardParams()->set_decoder_graph_cache_size(c.size);
+    KeyboardParams()->set_decoder_graph_cache_gc_fraction(c.fraction);
+    KeyboardParams()->set_state_table_max_size(c.max_states);
+    ASSERT_TRUE(decoder->Initialize(params_, KeyboardDecoder::Change::kNothing));
+    Decode(decoder.get(), {}, taps);
+    decoder->Reset({}, true);
+    EXPECT_NEAR(graph->MemoryUsage(), c.left, 500)  // as much as the next search begins with
+        << c.size << " " << c.fraction << " " << c.max_states;
   }
 }
 
