@@ -91,8 +91,11 @@ function(message_room name mode text)
   add_library(${name} OBJECT ${sources})
   target_include_directories(${name} SYSTEM PRIVATE ${generated})
   target_link_libraries(${name} PRIVATE dependencies)
-  # Generated code is large and not ours to check: sanitizer builds take it as it is.
-  target_compile_options(${name} PRIVATE -fno-sanitize=all)
+  # Generated code is large and not ours to check: sanitizer builds take it as it is. But one that
+  # doesn't see its locks takes what they guard for races.
+  if(NOT CMAKE_CXX_FLAGS MATCHES fsanitize=thread)
+    target_compile_options(${name} PRIVATE -fno-sanitize=all)
+  endif()
   get_property(earlier GLOBAL PROPERTY message_targets)
   if(earlier)
     add_dependencies(${name} ${earlier})
