@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <fstream>
 #include <memory>
 #include <string>
@@ -107,15 +108,17 @@ class TypedLinesTest : public testing::Test {
 
   static std::string NetworkPath() { return directory_->path() + "/networks"; }
 
-  // Asks for suggestions after each key, or only at both ends of a space.
-  std::string Type(const TouchData& touches, bool often = true) {
+  enum Suggestions { AFTER_EACH_KEY, AT_BOTH_ENDS_OF_SPACES, NOT_AFTER_SPACES };
+
+  std::string Type(const TouchData& touches, Suggestions suggestions = AFTER_EACH_KEY) {
     client_->OpenField();
-    client_->set_suggests(often);
     for (const TouchPoint& touch : touches.touch_points()) {
       const bool is_space = touch.tapped_code() == ' ';
-      if (is_space && !often) client_->Suggest();
+      client_->set_suggests(suggestions == AFTER_EACH_KEY ||
+                            (suggestions == NOT_AFTER_SPACES && !is_space));
+      if (is_space && suggestions == AT_BOTH_ENDS_OF_SPACES) client_->Suggest();
       client_->Press(touch);
-      if (is_space && !often) client_->Suggest();
+      if (is_space && suggestions == AT_BOTH_ENDS_OF_SPACES) client_->Suggest();
     }
     EXPECT_TRUE(client_->Agrees());
     return client_->text();
@@ -169,7 +172,12 @@ TEST_F(TypedLinesTest, AddsMissingSpacesOnly) {
 TEST_F(TypedLinesTest, SuggestionsOnTheWayChangeNothing) {
   for (const float deviation : {0.25, 0.4}) {
     for (const TouchData& touches : TapsWithSlips(deviation)) {
-      ASSERT_EQ(Type(touches), Type(touches, /*often=*/false));
+      const std::string text = Type(touches);
+      ASSERT_EQ(Type(touches, AT_BOTH_ENDS_OF_SPACES), text);
+      // Less is known of what the space ended, but no word is lost or doubled.
+      const std::string other = Type(touches, NOT_AFTER_SPACES);
+      ASSERT_EQ(std::count(other.begin(), other.end(), ' '), std::count(text.begin(), text.end(), ' '))
+          << text << other;
     }
   }
 }
@@ -198,13 +206,15 @@ TEST_F(TypedLinesTest, AGestureGoesOnFromTypedLetters) {
 
 // What was offered may still be picked when its words were committed meanwhile.
 TEST_F(TypedLinesTest, APickTakesThePlaceOfCommittedWords) {
-  client_->OpenField("bet");
-  client_->Select(0, 0);
-  client_->Type("th e");
+  KeyboardRuntimeParams params = fixtures::UsualRuntimeParams();
+  params.set_auto_correction(false);
+  client_->SetParams(params);
+  client_->OpenField();
+  client_->Type("ig you");
   client_->BeginDictation();
-  client_->Dictate("", "so");
-  ASSERT_TRUE(client_->Pick("the end"));
-  EXPECT_EQ(client_->text(), "the end so bet");
+  client_->Dictate("", "want");
+  ASSERT_TRUE(client_->Pick("if you"));
+  EXPECT_EQ(client_->text(), "if you want");
 }
 
 // Words that came without touches stand between those that the decoder reads together.
@@ -273,7 +283,7 @@ TEST_F(TypedLinesTest, NetworksReadTouches) {
     const std::vector<TouchData> lines = TapsWithSlips(0.25);
     for (size_t k = 0; k < lines.size(); ++k) {
       const std::string text = Type(lines[k]);
-      EXPECT_EQ(text, Type(lines[k], /*often=*/false));
+      EXPECT_EQ(text, Type(lines[k], AT_BOTH_ENDS_OF_SPACES));
       right += absl::EqualsIgnoreCase(text, absl::StrCat(kLines[k], " "));
     }
     EXPECT_GE(right, 15);

@@ -122,6 +122,20 @@ StreamingDecoder::Results StreamingDecoder::RunDecoders(const InputContext& cont
   return results;
 }
 
+// Who types fast presses the next key before suggestions were asked for behind the space.
+void StreamingDecoder::DecodeSkippedSpaces(const InputContext& context, Input* input) {
+  if (run_.skipped_space() == 0) return;
+  for (int points = run_.skipped_space(); points != 0;
+       points = run_.Advance(context, RunRules()) ? run_.skipped_space() : 0) {
+    const int num_later = run_.touch_data().touch_points_size() - points;
+    Input before = *input;
+    before.range = input->range.Narrowed(0, input->range.size() - num_later);
+    RunDecoders(context, before);
+    run_.SetFrames(points, decoders_.Get(1).GetSpatialLabelCount());
+  }
+  input->reading = LiteralContext(context);
+}
+
 int StreamingDecoder::ChooseDecoderForText(std::string_view text, int previous_id) const {
   if (decoders_.size() == 1) return 1;
   const std::vector<std::string> words = absl::StrSplit(Sv(text), ' ');
@@ -201,12 +215,13 @@ bool StreamingDecoder::Decode(InputContext* context, Candidates* candidates,
   }
   if (run_.empty()) return false;
 
-  const Input input = PrepareInput(context);
+  Input input = PrepareInput(context);
   empty_context_ = end == 1 && context->spans_size() == 1;
   ChooseActiveDecoder(input.context_text);
   VLOG(2) << "last_active_decoder_id=" << active_locale_id_
           << ", is_empty_context=" << empty_context_;
   VLOG(2) << "Decode workers started " << timer.ElapsedMilliseconds() << " ms";
+  DecodeSkippedSpaces(*context, &input);
   const Results results = RunDecoders(*context, input);
   VLOG(2) << "Decode workers done " << timer.ElapsedMilliseconds() << " ms";
   last_results_ =

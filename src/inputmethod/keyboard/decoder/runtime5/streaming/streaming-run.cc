@@ -50,6 +50,7 @@ void StreamingRun::Restart(const InputContext& context) {
   start_ = context.end_of_composing_span_index() - 1;
   touch_data_ = GetSpanTouchData(context.spans(start_));
   span_ends_.clear();
+  skipped_space_ = 0;
   frames_.clear();
 }
 
@@ -57,6 +58,7 @@ void StreamingRun::Drop() {
   start_ = 0;
   touch_data_.Clear();
   span_ends_.clear();
+  skipped_space_ = 0;
   frames_.clear();
 }
 
@@ -65,6 +67,7 @@ bool StreamingRun::Advance(const InputContext& context, const Rules& rules) {
   if (!continuation) return false;
   for (const TouchPoint* point : continuation->new_points) *touch_data_.add_touch_points() = *point;
   span_ends_ = std::move(continuation->span_ends);
+  skipped_space_ = continuation->skipped_space;
   return true;
 }
 
@@ -95,8 +98,12 @@ std::optional<StreamingRun::Continuation> StreamingRun::Compare(const InputConte
       continuation.span_ends[i - start_ - (ends_word_before ? 1 : 0)] = frames->second;
     } else if (!is_last && !IsSpace(span)) {
       return std::nullopt;
+    } else if (!is_last && continuation.skipped_space == 0) {
+      continuation.skipped_space = num_points;
     }
   }
+  // Where nothing follows the space, the decoder stops there next.
+  if (continuation.skipped_space == num_points) continuation.skipped_space = 0;
   return continuation;
 }
 

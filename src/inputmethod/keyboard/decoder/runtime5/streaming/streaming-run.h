@@ -42,8 +42,9 @@ class StreamingRun {
   // The next Advance fails.
   void Drop();
 
-  // Notes how many frames the decoder has for the points so far.
-  void SetFrames(int frames) { frames_[touch_data_.touch_points_size()] = frames; }
+  // Notes how many frames the decoder has for the first `num_points` points, or for all so far.
+  void SetFrames(int num_points, int frames) { frames_[num_points] = frames; }
+  void SetFrames(int frames) { SetFrames(touch_data_.touch_points_size(), frames); }
   // Notes how many there are at the end of the last of `num_spans` spans.
   void SetLastSpanEnd(int num_spans, int frames);
   // The spans from `begin` up to `end`, counted in the context, became one. A run that does not
@@ -51,6 +52,9 @@ class StreamingRun {
   void MergeSpans(int begin, int end);
 
   bool empty() const { return touch_data_.touch_points().empty(); }
+  // The number of points up to the end of the first space at which the decoder did not stop, so that
+  // the end of the word before it is wrong; 0 when there is none.
+  int skipped_space() const { return skipped_space_; }
   // The first span.
   int start() const { return start_; }
   const TouchData& touch_data() const { return touch_data_; }
@@ -63,6 +67,7 @@ class StreamingRun {
   struct Continuation {
     std::vector<const TouchPoint*> new_points;
     std::vector<int> span_ends;
+    int skipped_space = 0;
   };
 
   std::optional<Continuation> Compare(const InputContext& context, const Rules& rules) const;
@@ -72,6 +77,7 @@ class StreamingRun {
   int start_ = 0;
   TouchData touch_data_;
   std::vector<int> span_ends_;
+  int skipped_space_ = 0;
   std::map<int, int> frames_;  // by the number of touch points
 };
 
