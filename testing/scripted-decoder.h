@@ -17,7 +17,7 @@ namespace fixtures {
 // the real one does, and answers questions from a few lists. All spans are in language 1.
 class ScriptedDecoder : public keyboard::decoder::AndroidDecoderInterface {
  public:
-  using Candidates = std::vector<keyboard::decoder::DecodedCandidate>;
+  using Candidates = keyboard::decoder::Candidates;
   using Context = keyboard::decoder::InputContext;
 
   Candidates results;                 // of every decode

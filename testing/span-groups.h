@@ -21,7 +21,8 @@ struct SpanGroup {
 };
 
 inline DecodedCandidate CandidateOf(const std::vector<SpanGroup>& groups) {
-  CandidateAlignmentBuilder builder;
+  DecodedCandidate candidate;
+  CandidateAlignmentBuilder builder(&candidate);
   for (const SpanGroup& group : groups) {
     builder.AddBoundary();
     builder.AddText(group.text);
@@ -29,7 +30,8 @@ inline DecodedCandidate CandidateOf(const std::vector<SpanGroup>& groups) {
     if (group.literal) builder.MarkLiteral(1);
     builder.EndGroup(group.spans);
   }
-  return builder.Finish();
+  builder.Finish();
+  return candidate;
 }
 
 }  // namespace decoder

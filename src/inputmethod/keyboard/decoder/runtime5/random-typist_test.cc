@@ -31,8 +31,6 @@ namespace {
 // what was chosen into the text as ever.
 class GuessingDecoder : public StreamingDecoder {
  public:
-  using Candidates = std::vector<DecodedCandidate>;
-
   GuessingDecoder(const Options& options, std::string_view extra_letter)
       : StreamingDecoder(options),
         has_spaces_(options.language_utils->UsesWordSeparators()),
@@ -58,25 +56,25 @@ class GuessingDecoder : public StreamingDecoder {
     const std::string& keys = last.transliteration();
     if (keys.empty()) return GuessFor(last.text());
     Candidates candidates = GuessFor(keys);
-    if (keys.size() > 1) candidates.push_back(FirstSyllable(keys));
+    if (keys.size() > 1) *candidates.Add() = FirstSyllable(keys);
     return candidates;
   }
 
   Candidates GuessFor(const std::string& text) {
     Candidates candidates;
     const auto add = [&](const std::string& guess) {
-      DecodedCandidate candidate;
-      candidate.set_text(guess);
-      candidate.set_score(-1.0f - candidates.size());
-      candidate.set_skip_autocorrect_validation(true);
-      candidates.push_back(candidate);
+      const float score = -1.0f - candidates.size();
+      DecodedCandidate* const candidate = candidates.Add();
+      candidate->set_text(guess);
+      candidate->set_score(score);
+      candidate->set_skip_autocorrect_validation(true);
     };
     if (text.empty()) {
       add("hello");
       add("aa");
       return candidates;
     }
-    if (!has_spaces_ && random_() % 3 == 0) candidates.push_back(Cut(text));
+    if (!has_spaces_ && random_() % 3 == 0) *candidates.Add() = Cut(text);
     if (random_() % 3 == 0 && text != "hello") add(text + extra_letter_);
     add(text);
     add(text + extra_letter_ + extra_letter_);
@@ -100,7 +98,8 @@ class GuessingDecoder : public StreamingDecoder {
       if (!words.back().text.empty() && random_() % 3 == 0) words.emplace_back();
       AppendUtf8(letter, &words.back().text);
     }
-    DecodedCandidate candidate = AlignmentToCandidate(words, /*separator=*/"");
+    DecodedCandidate candidate;
+    AlignmentToCandidate(words, /*separator=*/"", &candidate);
     candidate.set_score(-1);
     candidate.set_skip_autocorrect_validation(true);
     return candidate;

@@ -39,12 +39,11 @@ void CandidateAlignmentBuilder::EndGroup(int spans) {
   AddEntry(alignment::kEnd, 1);
 }
 
-DecodedCandidate CandidateAlignmentBuilder::Finish() {
+void CandidateAlignmentBuilder::Finish() {
   auto* entries = candidate_.mutable_alignment();
   while (!entries->empty() && entries->rbegin()->kind() == alignment::kBoundary) {
     entries->RemoveLast();
   }
-  return std::move(candidate_);
 }
 
 CandidateAlignmentIterator::CandidateAlignmentIterator(const DecodedCandidate& candidate, Kind unit,

@@ -36,9 +36,12 @@ inline constexpr Kind kLiteral =
     DecodedCandidate::AlignmentEntry::ALIGNMENT_MARKED_WORDS;  // typed as it is
 }  // namespace alignment
 
-// Makes a candidate piece by piece.
+// Gives a candidate its text and alignment piece by piece.
 class CandidateAlignmentBuilder {
  public:
+  // `candidate` has neither yet, and must outlive the builder.
+  explicit CandidateAlignmentBuilder(DecodedCandidate* candidate) : candidate_(*candidate) {}
+
   void AddText(std::string_view text);
   // Ends a piece; does nothing at the start or after another one.
   void AddBoundary();
@@ -47,15 +50,13 @@ class CandidateAlignmentBuilder {
   // Ends a span group.
   void EndGroup(int spans);
 
-  // Text and alignment, and whatever else was set in `candidate()`. The builder is used up.
-  DecodedCandidate Finish();
-
-  DecodedCandidate* candidate() { return &candidate_; }
+  // To be called at the end.
+  void Finish();
 
  private:
   void AddEntry(alignment::Kind kind, int count);
 
-  DecodedCandidate candidate_;
+  DecodedCandidate& candidate_;
 };
 
 // Walks over the units of a candidate, in either direction:

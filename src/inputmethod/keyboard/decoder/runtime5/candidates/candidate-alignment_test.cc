@@ -13,7 +13,8 @@ namespace {
 
 // "how are", the second word for two spans, and a space that nobody typed between them.
 DecodedCandidate HowAre() {
-  CandidateAlignmentBuilder builder;
+  DecodedCandidate candidate;
+  CandidateAlignmentBuilder builder(&candidate);
   builder.AddBoundary();  // nothing to part yet
   builder.AddText("how");
   builder.MarkWord(1);
@@ -29,7 +30,8 @@ DecodedCandidate HowAre() {
   builder.MarkWord(1);
   builder.EndGroup(2);
   builder.AddBoundary();
-  return builder.Finish();
+  builder.Finish();
+  return candidate;
 }
 
 std::vector<std::string> Units(const DecodedCandidate& candidate, alignment::Kind kind,

@@ -27,24 +27,25 @@ std::optional<CandidatePosition> FindCandidateById(const InputContext& context, 
   return std::nullopt;
 }
 
-DecodedCandidate CandidateFromComposingSpans(const InputContext& context) {
-  CandidateAlignmentBuilder builder;
+void CandidateFromComposingSpans(const InputContext& context, DecodedCandidate* candidate) {
+  CandidateAlignmentBuilder builder(candidate);
   for (const TextSpan* span : ComposingSpans(context)) {
     builder.AddText(span->text());
     builder.MarkWord(span->is_separator() ? 0 : 1);
     builder.EndGroup(1);
     builder.AddBoundary();
   }
-  return builder.Finish();
+  builder.Finish();
 }
 
 bool RebuildAlignment(DecodedCandidate* candidate) {
   if (!candidate->alignment().empty()) return false;
-  CandidateAlignmentBuilder builder;
+  DecodedCandidate word;
+  CandidateAlignmentBuilder builder(&word);
   builder.AddText(candidate->text());
   builder.MarkWord(1);
   builder.EndGroup(1);
-  *candidate->mutable_alignment() = std::move(*builder.Finish().mutable_alignment());
+  *candidate->mutable_alignment() = std::move(*word.mutable_alignment());
   return true;
 }
 
@@ -129,16 +130,14 @@ std::string_view CandidateLiteral(const DecodedCandidate& candidate) {
   return text.substr(begin);
 }
 
-void EraseShortLiteralCandidates(int min_length, std::vector<DecodedCandidate>* candidates) {
-  candidates->erase(std::remove_if(candidates->begin(), candidates->end(),
-                                   [min_length](const DecodedCandidate& candidate) {
-                                     VLOG(3) << "Candidate: " << candidate.text() << "'";
-                                     const std::string_view literal = CandidateLiteral(candidate);
-                                     if (literal.empty()) return false;
-                                     VLOG(3) << "  literal: " << literal;
-                                     return Utf8LengthInChars(literal) < min_length;
-                                   }),
-                    candidates->end());
+void EraseShortLiteralCandidates(int min_length, Candidates* candidates) {
+  EraseIf(candidates, [min_length](const DecodedCandidate& candidate) {
+    VLOG(3) << "Candidate: " << candidate.text() << "'";
+    const std::string_view literal = CandidateLiteral(candidate);
+    if (literal.empty()) return false;
+    VLOG(3) << "  literal: " << literal;
+    return Utf8LengthInChars(literal) < min_length;
+  });
 }
 
 void AddScores(float lm_score, float spatial_score, int64_t reasons, DecodedCandidate* candidate) {
@@ -167,8 +166,8 @@ bool ReplaceNanScores(DecodedCandidate* candidate) {
   return replaced;
 }
 
-int ReplaceNanScores(absl::Span<DecodedCandidate> candidates) {
-  return std::count_if(candidates.begin(), candidates.end(),
+int ReplaceNanScores(Candidates* candidates) {
+  return std::count_if(candidates->begin(), candidates->end(),
                        [](DecodedCandidate& candidate) { return ReplaceNanScores(&candidate); });
 }
 
@@ -200,8 +199,7 @@ void CopyHypothesisAttributes(const fst::FstDecoderHypothesis& hypothesis,
   }
 }
 
-std::map<int32_t, float> PredictNextCode(absl::Span<const DecodedCandidate> candidates,
-                                         bool by_first_code,
+std::map<int32_t, float> PredictNextCode(const Candidates& candidates, bool by_first_code,
                                          const std::function<int32_t(int32_t)>& normalize) {
   std::vector<std::pair<int32_t, float>> scores;
   for (const DecodedCandidate& candidate : candidates) {

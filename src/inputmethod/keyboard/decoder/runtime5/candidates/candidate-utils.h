@@ -9,8 +9,8 @@
 #include <string_view>
 #include <vector>
 
-#include "absl/types/span.h"
 #include "inputmethod/keyboard/decoder/proto/keyboard-decoder.pb.h"
+#include "inputmethod/keyboard/decoder/runtime5/candidates/candidates.h"
 
 namespace keyboard {
 namespace decoder {
@@ -32,8 +32,8 @@ struct CandidatePosition {
 std::optional<CandidatePosition> FindCandidateById(const InputContext& context, int candidate_id,
                                                    bool all_spans);
 
-// The composing region as a candidate that says what is there already.
-DecodedCandidate CandidateFromComposingSpans(const InputContext& context);
+// Gives a new candidate the composing region: it says what is there already.
+void CandidateFromComposingSpans(const InputContext& context, DecodedCandidate* candidate);
 
 // Alignment
 
@@ -58,7 +58,7 @@ std::vector<std::string_view> JoinCandidateWords(const DecodedCandidate& candida
 // The words at the end that are kept as they were typed.
 std::string_view CandidateLiteral(const DecodedCandidate& candidate);
 // Removes the candidates that end in such words, but in fewer than `min_length` characters of them.
-void EraseShortLiteralCandidates(int min_length, std::vector<DecodedCandidate>* candidates);
+void EraseShortLiteralCandidates(int min_length, Candidates* candidates);
 
 // Scores
 
@@ -66,15 +66,14 @@ void EraseShortLiteralCandidates(int min_length, std::vector<DecodedCandidate>* 
 void AddScores(float lm_score, float spatial_score, int64_t reasons, DecodedCandidate* candidate);
 // NaN becomes minus infinity. Answers whether there was one, or for how many candidates.
 bool ReplaceNanScores(DecodedCandidate* candidate);
-int ReplaceNanScores(absl::Span<DecodedCandidate> candidates);
+int ReplaceNanScores(Candidates* candidates);
 // All but text and alignment.
 void CopyHypothesisAttributes(const fst::FstDecoderHypothesis& hypothesis,
                               DecodedCandidate* candidate);
 
 // The natural logarithms of how likely each character comes next, judged by the candidates' first
 // characters after `normalize`. Without `by_first_code` the answer is a space.
-std::map<int32_t, float> PredictNextCode(absl::Span<const DecodedCandidate> candidates,
-                                         bool by_first_code,
+std::map<int32_t, float> PredictNextCode(const Candidates& candidates, bool by_first_code,
                                          const std::function<int32_t(int32_t)>& normalize);
 
 // Whether nothing but the composing text, or the selected word, differs between two contexts.

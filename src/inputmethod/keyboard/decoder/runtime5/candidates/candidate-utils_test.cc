@@ -80,9 +80,10 @@ TEST(CandidateUtilsTest, GivesWords) {
 
 TEST(CandidateUtilsTest, DropsCandidatesWithShortLiterals) {
   EXPECT_EQ(CandidateLiteral(CandidateOf({{"a"}, {"é", 1, true}, {"b", 1, true}})), "éb");
-  std::vector<DecodedCandidate> candidates = {CandidateOf({{"word"}}),
-                                              CandidateOf({{"an"}, {" "}, {"é", 1, true}}),
-                                              CandidateOf({{"aé", 1, true}})};
+  Candidates candidates;
+  *candidates.Add() = CandidateOf({{"word"}});
+  *candidates.Add() = CandidateOf({{"an"}, {" "}, {"é", 1, true}});
+  *candidates.Add() = CandidateOf({{"aé", 1, true}});
   EraseShortLiteralCandidates(2, &candidates);
   ASSERT_EQ(candidates.size(), 2u);
   EXPECT_EQ(candidates[0].text(), "word");
@@ -117,10 +118,8 @@ TEST(CandidateUtilsTest, KeepsScores) {
 
 TEST(CandidateUtilsTest, PredictsNextCharacters) {
   const auto normalize = [](int32_t code) { return code == 'T' ? 't' : code; };
-  std::vector<DecodedCandidate> candidates(3);
-  candidates[0].set_text("the");
-  candidates[1].set_text("To");
-  candidates[2].set_text("a");
+  Candidates candidates;
+  for (const char* text : {"the", "To", "a"}) candidates.Add()->set_text(text);
   // Far beyond what has an exponential of its own.
   for (DecodedCandidate& candidate : candidates) candidate.set_score(-500);
   const auto codes = PredictNextCode(candidates, true, normalize);

@@ -49,16 +49,18 @@ class SpanCandidateBuilder {
  public:
   SpanCandidateBuilder(WordUnits units, const UnitSpans& mapping, const InputContext& context,
                        int start, std::string_view separator,
-                       const LanguageUtilsInterface& language_utils)
+                       const LanguageUtilsInterface& language_utils, DecodedCandidate* candidate)
       : units_(units),
         mapping_(mapping),
         context_(context),
         start_(start),
         num_spans_(context.end_of_composing_span_index() - start),
         separator_(separator),
-        language_utils_(language_utils) {}
+        language_utils_(language_utils),
+        candidate_(candidate),
+        builder_(candidate) {}
 
-  DecodedCandidate Build() {
+  void Build() {
     int group = 0;  // its first span
     for (int span = 0; span < num_spans_;) {
       if (!HasNextUnit(span)) {
@@ -75,7 +77,7 @@ class SpanCandidateBuilder {
       after_separator_ = Span(group - 1).is_separator();
       span = group;
     }
-    return builder_.Finish();
+    builder_.Finish();
   }
 
  private:
@@ -133,7 +135,7 @@ class SpanCandidateBuilder {
 
   std::string_view UnitText() {
     const std::string_view text = units_[next_].text;
-    return next_ + 1 == units_.size() ? TakeUnfinishedMark(text, builder_.candidate()) : text;
+    return next_ + 1 == units_.size() ? TakeUnfinishedMark(text, candidate_) : text;
   }
 
   const HypothesisAlignment* previous() const { return next_ == 0 ? nullptr : &units_[next_ - 1]; }
@@ -145,6 +147,7 @@ class SpanCandidateBuilder {
   const int num_spans_;
   const std::string_view separator_;
   const LanguageUtilsInterface& language_utils_;
+  DecodedCandidate* const candidate_;
 
   CandidateAlignmentBuilder builder_;
   size_t next_ = 0;  // unit
@@ -153,10 +156,10 @@ class SpanCandidateBuilder {
 
 }  // namespace
 
-DecodedCandidate HypothesisToCandidate(const fst::FstDecoderHypothesis& hypothesis,
-                                       std::string_view separator) {
-  CandidateAlignmentBuilder builder;
-  const std::string_view text = TakeUnfinishedMark(hypothesis.text, builder.candidate());
+void HypothesisToCandidate(const fst::FstDecoderHypothesis& hypothesis, std::string_view separator,
+                           DecodedCandidate* candidate) {
+  CandidateAlignmentBuilder builder(candidate);
+  const std::string_view text = TakeUnfinishedMark(hypothesis.text, candidate);
   std::vector<absl::string_view> pieces = {Sv(text)};
   if (!separator.empty()) pieces = absl::StrSplit(Sv(text), Sv(separator));
   for (size_t i = 0; i < pieces.size(); ++i) {
@@ -170,20 +173,21 @@ DecodedCandidate HypothesisToCandidate(const fst::FstDecoderHypothesis& hypothes
     builder.MarkWord(1);
   }
   builder.EndGroup(1);
-  if (pieces.size() > 1) builder.candidate()->set_is_multi_word(true);
-  return builder.Finish();
+  if (pieces.size() > 1) candidate->set_is_multi_word(true);
+  builder.Finish();
 }
 
-DecodedCandidate AlignmentToCandidate(WordUnits units, std::string_view separator) {
-  if (units.empty()) return {};
-  CandidateAlignmentBuilder builder;
+void AlignmentToCandidate(WordUnits units, std::string_view separator,
+                          DecodedCandidate* candidate) {
+  if (units.empty()) return;
+  CandidateAlignmentBuilder builder(candidate);
   for (size_t i = 0; i < units.size(); ++i) {
     if (i > 0) AddSeparator(units[i - 1], units[i], separator, &builder);
-    AddWord(TakeUnfinishedMark(units[i].text, builder.candidate()), units[i].is_literal, &builder);
+    AddWord(TakeUnfinishedMark(units[i].text, candidate), units[i].is_literal, &builder);
   }
   builder.EndGroup(1);
-  if (units.size() > 1) builder.candidate()->set_is_multi_word(true);
-  return builder.Finish();
+  if (units.size() > 1) candidate->set_is_multi_word(true);
+  builder.Finish();
 }
 
 std::optional<UnitSpans> MapAlignmentToSpans(WordUnits units, absl::Span<const int> span_ends) {
@@ -220,12 +224,14 @@ std::optional<UnitSpans> MapAlignmentToSpans(WordUnits units, absl::Span<const i
   return mapping;
 }
 
-DecodedCandidate StreamingSpanCandidate(WordUnits units, const InputContext& context, int start,
-                                        absl::Span<const int> span_ends, std::string_view separator,
-                                        const LanguageUtilsInterface& language_utils) {
+void StreamingSpanCandidate(WordUnits units, const InputContext& context, int start,
+                            absl::Span<const int> span_ends, std::string_view separator,
+                            const LanguageUtilsInterface& language_utils,
+                            DecodedCandidate* candidate) {
   const std::optional<UnitSpans> mapping = MapAlignmentToSpans(units, span_ends);
-  if (!mapping) return {};
-  return SpanCandidateBuilder(units, *mapping, context, start, separator, language_utils).Build();
+  if (!mapping) return;
+  SpanCandidateBuilder(units, *mapping, context, start, separator, language_utils, candidate)
+      .Build();
 }
 
 }  // namespace decoder

@@ -14,7 +14,8 @@ namespace decoder {
 
 class LanguageUtilsInterface;
 
-// Turns what a decoder proposes into candidates: their texts, and what of the input they cover.
+// Turns what a decoder proposes into candidates: writes their texts, and what of the input they
+// cover, to a new `candidate`.
 //
 // `separator` stands between two words and may be empty. Words in Chinese letters have none. The
 // mark at the end of an unfinished word goes, and the candidate says so instead.
@@ -23,11 +24,11 @@ class LanguageUtilsInterface;
 using WordUnits = absl::Span<const fst::HypothesisAlignment>;
 
 // For hypotheses that only have a text, such as next words.
-DecodedCandidate HypothesisToCandidate(const fst::FstDecoderHypothesis& hypothesis,
-                                       std::string_view separator);
+void HypothesisToCandidate(const fst::FstDecoderHypothesis& hypothesis, std::string_view separator,
+                           DecodedCandidate* candidate);
 
 // All words cover the same span.
-DecodedCandidate AlignmentToCandidate(WordUnits units, std::string_view separator);
+void AlignmentToCandidate(WordUnits units, std::string_view separator, DecodedCandidate* candidate);
 
 // Which spans of the input each word covers.
 struct UnitSpans {
@@ -44,10 +45,12 @@ struct UnitSpans {
 std::optional<UnitSpans> MapAlignmentToSpans(WordUnits units, absl::Span<const int> span_ends);
 
 // The words replace the spans from `start` to the end of the composing region; `span_ends` is about
-// these. A word takes over the capital of the text that it replaces. Empty when a word has no span.
-DecodedCandidate StreamingSpanCandidate(WordUnits units, const InputContext& context, int start,
-                                        absl::Span<const int> span_ends, std::string_view separator,
-                                        const LanguageUtilsInterface& language_utils);
+// these. A word takes over the capital of the text that it replaces. The candidate stays empty when
+// a word has no span.
+void StreamingSpanCandidate(WordUnits units, const InputContext& context, int start,
+                            absl::Span<const int> span_ends, std::string_view separator,
+                            const LanguageUtilsInterface& language_utils,
+                            DecodedCandidate* candidate);
 
 }  // namespace decoder
 }  // namespace keyboard

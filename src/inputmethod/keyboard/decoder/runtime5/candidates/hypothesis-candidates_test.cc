@@ -46,7 +46,8 @@ std::string Groups(const DecodedCandidate& candidate) {
 }
 
 TEST(HypothesisCandidatesTest, KnownEncoding) {
-  const DecodedCandidate candidate = AlignmentToCandidate(Alignment({{"a"}, {"b"}}), " ");
+  DecodedCandidate candidate;
+  AlignmentToCandidate(Alignment({{"a"}, {"b"}}), " ", &candidate);
   std::vector<std::pair<int, int>> entries;
   for (const auto& entry : candidate.alignment()) entries.emplace_back(entry.kind(), entry.count());
   EXPECT_EQ(entries,
@@ -68,13 +69,16 @@ TEST(HypothesisCandidatesTest, OneSpan) {
       {{{"你"}, {"好"}}, "你好1", false},
   };
   for (const auto& c : kCases) {
-    const DecodedCandidate candidate = AlignmentToCandidate(Alignment(c.units), " ");
+    DecodedCandidate candidate;
+    AlignmentToCandidate(Alignment(c.units), " ", &candidate);
     EXPECT_EQ(Groups(candidate), c.groups);
     EXPECT_EQ(candidate.ends_with_word_piece(), c.is_unfinished) << c.groups;
 
     fst::FstDecoderHypothesis hypothesis;  // the same without alignment
     hypothesis.text = candidate.text() + (c.is_unfinished ? "\u200b" : "");
-    EXPECT_EQ(Groups(HypothesisToCandidate(hypothesis, " ")), c.groups);
+    DecodedCandidate same;
+    HypothesisToCandidate(hypothesis, " ", &same);
+    EXPECT_EQ(Groups(same), c.groups);
   }
 }
 
@@ -110,10 +114,10 @@ TEST(HypothesisCandidatesTest, SeveralSpans) {
   const DecodingContext decoding_context;
   const auto language = MakeLanguageUtils(&decoding_context, LanguageParams("en"));
   for (const auto& c : kCases) {
-    EXPECT_EQ(Groups(StreamingSpanCandidate(Alignment(c.units), ContextOf(c.context), 0,
-                                            c.span_ends, " ", *language)),
-              c.groups)
-        << c.context;
+    DecodedCandidate candidate;
+    StreamingSpanCandidate(Alignment(c.units), ContextOf(c.context), 0, c.span_ends, " ", *language,
+                           &candidate);
+    EXPECT_EQ(Groups(candidate), c.groups) << c.context;
   }
 }
 
@@ -123,8 +127,9 @@ TEST(HypothesisCandidatesTest, GesturesGetTheSpaceThatNobodyTyped) {
   InputContext context = ContextOf("hello|[^]");
   context.mutable_spans(1)->set_source(TextSpan::GESTURE);
   const auto units = Alignment({{"hello", 0, 20}, {"world", 20, 40}});
-  EXPECT_EQ(Groups(StreamingSpanCandidate(units, context, 0, {20, 40}, " ", *language)),
-            "hello1| 0|world1");
+  DecodedCandidate candidate;
+  StreamingSpanCandidate(units, context, 0, {20, 40}, " ", *language, &candidate);
+  EXPECT_EQ(Groups(candidate), "hello1| 0|world1");
 }
 
 }  // namespace

@@ -103,13 +103,12 @@ TextSpan* DecoderResultsResponseUpdater::LastComposingSpan() const {
   return exists ? context_->mutable_spans(index) : nullptr;
 }
 
-void DecoderResultsResponseUpdater::Update(absl::Span<const DecodedCandidate> results,
-                                           const Input& input) {
+void DecoderResultsResponseUpdater::Update(const Candidates& results, const Input& input) {
   span_ = LastComposingSpan();
   if (span_ == nullptr) return;
   params_ = deps_.decoding_context->params();
   input_ = &input;
-  results_ = results;
+  results_ = &results;
   is_gesture_ = span_->source() == TextSpan::GESTURE;
   top_result_ = FindTopResult();
   span_->clear_candidates();
@@ -188,10 +187,10 @@ bool DecoderResultsResponseUpdater::IsGreylisted(const DecodedCandidate& result)
 // The result to put first: normally the best one, but not a word that the user just replaced by the
 // same gesture again, nor one that he keeps undoing.
 int DecoderResultsResponseUpdater::FindTopResult() const {
-  if (results_.size() < 2) return 0;
+  if (results_->size() < 2) return 0;
   const auto find = [this](auto is_good) -> int {
-    const auto found = std::find_if(results_.begin(), results_.end(), is_good);
-    return found == results_.end() ? 0 : found - results_.begin();
+    const auto found = std::find_if(results_->begin(), results_->end(), is_good);
+    return found == results_->end() ? 0 : found - results_->begin();
   };
   if (TextSpanIsGestureWithOriginal(*span_)) {
     return find([this](const DecodedCandidate& result) {
@@ -220,13 +219,13 @@ bool DecoderResultsResponseUpdater::IsNewWord(std::string_view text, int sources
 void DecoderResultsResponseUpdater::AddTypedText() {
   const std::string& text = input_->typed_text;
   if (text.empty() || params_->keyboard_mode() == Params::KEYBOARD_MODE_TRANSLITERATION) return;
-  typed_candidate_ =
-      AddCopy(CandidateFromComposingSpans(*context_), DecodedCandidate::KIND_TYPED_TEXT);
+  typed_candidate_ = AddCandidate("", DecodedCandidate::KIND_TYPED_TEXT, /*sources=*/0);
+  CandidateFromComposingSpans(*context_, typed_candidate_);
   const int sources = deps_.decoder_utils->GetVocabularySources(typed_candidate_->text());
   typed_candidate_->set_lm_mask(sources);
   typed_candidate_->set_is_new_word(IsNewWord(typed_candidate_->text(), sources));
 
-  for (const DecodedCandidate& result : results_) {
+  for (const DecodedCandidate& result : *results_) {
     if (result.text().empty()) {
       LOG(ERROR) << "Unexpected empty result.";
       continue;
@@ -247,8 +246,8 @@ void DecoderResultsResponseUpdater::AddShortcut() {
   std::string key = input_->typed_text;
   if (params_->keyboard_mode() == Params::KEYBOARD_MODE_TRANSLITERATION) {
     key = span_->transliteration();
-  } else if (key.empty() && is_gesture_ && !results_.empty()) {
-    key = results_[top_result_].text();
+  } else if (key.empty() && is_gesture_ && !results_->empty()) {
+    key = (*results_)[top_result_].text();
   }
   if (key.empty()) return;
 
@@ -323,7 +322,7 @@ void DecoderResultsResponseUpdater::AddLowerCaseWww() {
 
 std::vector<const DecodedCandidate*> DecoderResultsResponseUpdater::TopResultFirst() const {
   std::vector<const DecodedCandidate*> ordered;
-  for (const DecodedCandidate& result : results_) ordered.push_back(&result);
+  for (const DecodedCandidate& result : *results_) ordered.push_back(&result);
   if (top_result_ > 0) {
     std::rotate(ordered.begin(), ordered.begin() + top_result_, ordered.begin() + top_result_ + 1);
   }
@@ -463,7 +462,7 @@ void DecoderResultsResponseUpdater::ConsiderForCorrection(const DecodedCandidate
   candidate->set_autocorrect_eligible(true);
   if (typed_text_seen_ || !input_->may_autocorrect) return;
   // What is left of a transliteration is replaced when it was read as it was typed.
-  if (transliterates && (&result != &results_[top_result_] ||
+  if (transliterates && (&result != &(*results_)[top_result_] ||
                          (!result.input_text().empty() && result.input_text() != span_->text()))) {
     return;
   }
@@ -500,7 +499,7 @@ void DecoderResultsResponseUpdater::OrderGestureCandidates() {
   MoveTo(0, first_result_candidate_, span_);
   if (input_->typed_text.empty()) {
     const std::string text =
-        ApplyContextCasing(*deps_.language_utils, results_[top_result_].input_text(), *context_,
+        ApplyContextCasing(*deps_.language_utils, (*results_)[top_result_].input_text(), *context_,
                            deps_.decoding_context->caps_mode(), /*keep_case=*/false);
     if (!text.empty() && NumWanted() > 1 && FindByText(text, span_) == nullptr) {
       const int sources = deps_.decoder_utils->GetVocabularySources(text);
@@ -531,7 +530,7 @@ void DecoderResultsResponseUpdater::MarkAutocorrection() {
 }
 
 void DecoderResultsResponseUpdater::RecordInstrumentation() {
-  if (results_.empty() || !request_.record_instrumentation() || span_->not_decodable()) return;
+  if (results_->empty() || !request_.record_instrumentation() || span_->not_decodable()) return;
   DecoderCallInstrumentation* call = span_->mutable_instrumentation()->add_decoder_calls();
   if (span_->touch_data().touch_points().empty()) {
     call->set_composing_text(input_->typed_text);

@@ -9,9 +9,9 @@
 #include <utility>
 #include <vector>
 
-#include "absl/types/span.h"
 #include "base/strings.h"
 #include "inputmethod/keyboard/decoder/proto/keyboard-decoder.pb.h"
+#include "inputmethod/keyboard/decoder/runtime5/candidates/candidates.h"
 #include "inputmethod/keyboard/decoder/runtime5/fst/lm-score-request.h"
 
 namespace keyboard {
@@ -85,7 +85,7 @@ class DecoderResultsResponseUpdater {
                                 InputContext* context, DecoderResponseMetadata* metadata);
 
   // `results` come best first.
-  void Update(absl::Span<const DecodedCandidate> results, const Input& input);
+  void Update(const Candidates& results, const Input& input);
 
   // Keeps all candidates of more than one character out of the strip, but for the typed text and
   // partial selections.
@@ -135,7 +135,7 @@ class DecoderResultsResponseUpdater {
   // While `Update` runs
   std::shared_ptr<const KeyboardRuntimeParams> params_;
   const Input* input_ = nullptr;
-  absl::Span<const DecodedCandidate> results_;
+  const Candidates* results_ = nullptr;
   int top_result_ = 0;
   TextSpan* span_ = nullptr;  // the last composing one
   bool is_gesture_ = false;

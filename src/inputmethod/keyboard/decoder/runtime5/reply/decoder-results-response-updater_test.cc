@@ -101,7 +101,7 @@ class ResponseUpdaterTest : public ::testing::Test {
   std::vector<std::string> Update(const std::vector<DecodedCandidate>& results) {
     decoding_context_.SetRuntimeParams(params_);
     metadata_.Clear();
-    MakeUpdater().Update(results, input_);
+    MakeUpdater().Update({results.begin(), results.end()}, input_);
     std::vector<std::string> texts;
     for (const DecodedCandidate& candidate : span()->candidates()) {
       texts.push_back((candidate.is_autocorrection() ? "*" : "") + candidate.text());
@@ -266,13 +266,15 @@ TEST_F(ResponseUpdaterTest, PassesOverWordsThatAreAlwaysUndone) {
 }
 
 TEST_F(ResponseUpdaterTest, SortsResultsByKind) {
-  CandidateAlignmentBuilder two_words;
+  DecodedCandidate how_are;
+  CandidateAlignmentBuilder two_words(&how_are);
   for (const char* text : {"how", "are"}) {
     two_words.AddBoundary();
     two_words.AddText(text);
     two_words.MarkWord(1);
     two_words.EndGroup(1);
   }
+  two_words.Finish();
   DecodedCandidate unfinished = Result("hell");
   unfinished.set_ends_with_word_piece(true);
   DecodedCandidate phrase = Result("hello you");
@@ -281,8 +283,8 @@ TEST_F(ResponseUpdaterTest, SortsResultsByKind) {
   decoder_.punctuation = {"!", "?"};
   DecodedCandidate mark = Result("?");
   mark.set_kind(DecodedCandidate::KIND_PUNCTUATION);
-  Update({Result("hello"), two_words.Finish(), unfinished, phrase, Result("😀"), Result("b2"),
-          Result("22"), Result("!"), mark});
+  Update({Result("hello"), how_are, unfinished, phrase, Result("😀"), Result("b2"), Result("22"),
+          Result("!"), mark});
   std::vector<int> kinds;
   for (const DecodedCandidate& candidate : span()->candidates()) kinds.push_back(candidate.kind());
   EXPECT_THAT(kinds, ElementsAre(1, 0, 7, 13, 14, 3, 5, 6, 2));
@@ -338,7 +340,9 @@ TEST_F(ResponseUpdaterTest, HidesWordsAmongMoreCharacters) {
 TEST_F(ResponseUpdaterTest, SurvivesAContextWithoutSpans) {
   context_ = InputContext();
   decoding_context_.SetRuntimeParams(params_);
-  MakeUpdater().Update(std::vector<DecodedCandidate>{Result("hello")}, input_);
+  Candidates results;
+  *results.Add() = Result("hello");
+  MakeUpdater().Update(results, input_);
   EXPECT_EQ(context_.spans_size(), 0);
 }
 

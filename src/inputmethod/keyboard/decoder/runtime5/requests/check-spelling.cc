@@ -24,7 +24,7 @@ CheckSpellingResponse AndroidDecoderWrapper::CheckSpelling(const CheckSpellingRe
                        is_known(word) || is_known(lower_case) || is_known(capitalized));
   if (response.correct()) return response;
 
-  std::vector<DecodedCandidate> results;
+  Candidates results;
   parts_.decoder->DecodeLiteral(lower_case, "", /*without_phrases=*/false,
                                 request.max_suggestions(), &results);
   const int count = std::min<int>(request.max_suggestions(), results.size());

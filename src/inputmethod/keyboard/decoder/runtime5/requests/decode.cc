@@ -64,7 +64,7 @@ void RememberOffer(InputContext* context) {
   span->set_suggestion_mode(mode);
 }
 
-void AddNextCodes(const std::vector<DecodedCandidate>& results, bool composing,
+void AddNextCodes(const Candidates& results, bool composing,
                   const LanguageUtilsInterface& language_utils, DecoderResponseMetadata* metadata) {
   const auto lower_case = [&](int32_t code) {
     const std::vector<int32_t> codes =

@@ -56,7 +56,7 @@ void AndroidDecoderWrapper::ForgetCandidate(int candidate_id, InputContext* cont
   const DecodedCandidate& candidate =
       context->spans(position->span).candidates(position->candidate);
   const std::string lower_case = parts_.language_utils->ToLowerCase(candidate.text());
-  std::vector<DecodedCandidate> results;
+  Candidates results;
   parts_.decoder->DecodeLiteral(lower_case, "", /*without_phrases=*/false, /*prediction_count=*/0,
                                 &results);
   std::set<std::string> words = {candidate.text(), lower_case};

@@ -31,7 +31,7 @@ namespace decoder {
 namespace {
 
 constexpr char kZeroWidthSpace[] = "\u200b";
-constexpr size_t kFewPredictions = 3;
+constexpr int kFewPredictions = 3;
 
 // Why the text with capitals scores lower than the one without; a bit of `score_adjustment_bits`.
 constexpr int64_t kCapitalsInAddress = 512;
@@ -77,15 +77,9 @@ std::string ContextText(const LanguageUtilsInterface& language_utils, const Inpu
 
 // Moves the first candidate that fulfils the condition to the front.
 template <typename Condition>
-void PutFirst(std::vector<DecodedCandidate>* candidates, Condition condition) {
+void PutFirst(Candidates* candidates, Condition condition) {
   const auto found = std::find_if(candidates->begin(), candidates->end(), condition);
   if (found != candidates->end()) std::rotate(candidates->begin(), found, found + 1);
-}
-
-template <typename Condition>
-void EraseIf(std::vector<DecodedCandidate>* candidates, Condition condition) {
-  candidates->erase(std::remove_if(candidates->begin(), candidates->end(), condition),
-                    candidates->end());
 }
 
 }  // namespace
@@ -109,7 +103,8 @@ AndroidDecoderWrapper::SuggestionRun::SuggestionRun(AndroidDecoderWrapper* sessi
                 parts_.language_utils.get(), &utils_, shortcuts_.get(), emoji_shortcuts_.get(),
                 parts_.key_correction.get()},
                request, context_text_, context, metadata),
-      composing_text_(JoinComposingTexts(*context)) {}
+      composing_text_(JoinComposingTexts(*context)),
+      results_(context->GetArena()) {}
 
 TextSpan* AndroidDecoderWrapper::SuggestionRun::LastSpan() const {
   return context_->mutable_spans(LastComposingSpanIndex(*context_));
@@ -163,9 +158,10 @@ bool AndroidDecoderWrapper::SuggestionRun::ExpandPeriodText() {
   const TextSpan& original = span->original_span();
   if (lower_case == span->text() || !absl::StartsWith(lower_case, original.text())) return true;
   span->set_not_decodable(false);
-  results_.emplace_back().set_text(lower_case);
-  results_.emplace_back().set_text(span->text());
-  AddScores(/*lm_score=*/-1, /*spatial_score=*/0, kCapitalsInAddress, &results_.back());
+  results_.Add()->set_text(lower_case);
+  DecodedCandidate* const with_capitals = results_.Add();
+  with_capitals->set_text(span->text());
+  AddScores(/*lm_score=*/-1, /*spatial_score=*/0, kCapitalsInAddress, with_capitals);
   may_autocorrect_ = original.source() == TextSpan::TAP && !original.text().empty();
   return true;
 }
@@ -183,7 +179,7 @@ void AndroidDecoderWrapper::SuggestionRun::DecodeTouches() {
       return;
     case AutoCommitResult::kCommittedDecodeAgain:
       changed_text_ = true;
-      results_.clear();
+      results_.Clear();
       may_autocorrect_ = parts_.decoder->Decode(context_, &results_, &next_keys_);
       break;
   }
@@ -235,10 +231,10 @@ void AndroidDecoderWrapper::SuggestionRun::AddPredictionsForLowerCase(bool witho
   if (lower_case == context_text_) return;
   std::set<std::string> texts;
   for (const DecodedCandidate& result : results_) texts.insert(result.text());
-  std::vector<DecodedCandidate> more;
+  Candidates more(results_.GetArena());
   parts_.decoder->DecodeLiteral("", lower_case, without_phrases, request_.num_candidates(), &more);
   for (DecodedCandidate& result : more) {
-    if (texts.insert(result.text()).second) results_.push_back(std::move(result));
+    if (texts.insert(result.text()).second) results_.Add(std::move(result));
   }
 }
 
@@ -268,8 +264,8 @@ void AndroidDecoderWrapper::SuggestionRun::CommitTransliteration() {
     if (IsComposingPartialSelection(*context_)) {
       if (absl::EndsWith(keys, kZeroWidthSpace)) return;
     } else {
-      if (results_.front().ends_with_word_piece()) return;
-      text = TextForLastSpan(results_.front(), *context_).value_or(keys);
+      if (results_[0].ends_with_word_piece()) return;
+      text = TextForLastSpan(results_[0], *context_).value_or(keys);
       context_->set_start_of_composing_span_index(LastComposingSpanIndex(*context_));
     }
   }
@@ -286,14 +282,14 @@ void AndroidDecoderWrapper::SuggestionRun::PutBestTransliterationFirst() {
   PutFirst(&results_, [](const auto& result) { return !result.ends_with_word_piece(); });
   if (!IsComposingPartialSelection(*context_)) {
     PutFirst(&results_, [](const auto& result) { return result.partial_selection_length() == 0; });
-    if (TextForLastSpan(results_.front(), *context_)) return;
+    if (TextForLastSpan(results_[0], *context_)) return;
     PutFirst(&results_, [this](const auto& result) {
       return !result.ends_with_word_piece() && result.partial_selection_length() == 0 &&
              TextForLastSpan(result, *context_);
     });
     return;
   }
-  DecodedCandidate* const first = &results_.front();
+  DecodedCandidate* const first = &results_[0];
   if (first->input_text().empty()) first->set_input_text(LastSpan()->transliteration());
   const float score = first->score();
   EraseIf(&results_, [=](const auto& result) {

@@ -31,7 +31,7 @@ class AndroidDecoderWrapper::SuggestionRun {
   void UpdateCandidates();
   void MarkMultiCharacterCandidates();
 
-  const std::vector<DecodedCandidate>& results() const { return results_; }
+  const Candidates& results() const { return results_; }
   const std::string& composing_text() const { return composing_text_; }
   // The text changed beyond its candidates.
   bool changed_text() const { return changed_text_; }
@@ -65,7 +65,7 @@ class AndroidDecoderWrapper::SuggestionRun {
   DecoderResultsResponseUpdater updater_;
 
   std::string composing_text_;
-  std::vector<DecodedCandidate> results_;
+  Candidates results_;
   fst::KeyPredictions next_keys_;
   bool may_autocorrect_ = false;
   bool changed_text_ = false;

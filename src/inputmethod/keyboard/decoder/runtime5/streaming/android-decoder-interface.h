@@ -15,6 +15,7 @@
 #include "inputmethod/keyboard/decoder/proto/keyboard.pb.h"
 #include "inputmethod/keyboard/decoder/proto/language-model-descriptor.pb.h"
 #include "inputmethod/keyboard/decoder/proto/touch-points.pb.h"
+#include "inputmethod/keyboard/decoder/runtime5/candidates/candidates.h"
 #include "inputmethod/keyboard/decoder/runtime5/fst/lm-score-request.h"
 
 namespace keyboard {
@@ -45,22 +46,21 @@ class AndroidDecoderInterface : public bad_word::BadWordServiceInterface {
   // `candidates` it only takes note of the touch points. The keys that may come next go with their
   // probabilities to `next_keys`, which may be null. Answers whether the best candidate may correct
   // the text by itself.
-  virtual bool Decode(InputContext* context, std::vector<DecodedCandidate>* candidates,
+  virtual bool Decode(InputContext* context, Candidates* candidates,
                       fst::KeyPredictions* next_keys) = 0;
   // Answers a request for `count` more suggestions from what the last Decode found, partial
   // selections included. Offers nothing when the text has changed since.
-  virtual void UpdateStreamingState(int count, InputContext* context,
-                                    std::vector<DecodedCandidate>* candidates) = 0;
+  virtual void UpdateStreamingState(int count, InputContext* context, Candidates* candidates) = 0;
   // Decodes a text as if each of its characters had been tapped on its key, or predicts at least
   // `prediction_count` next words when it is empty. The context text has "<S>" where a sentence
   // starts. Without phrases only single words are offered. Answers whether the best candidate may
   // correct the text by itself.
   virtual bool DecodeLiteral(std::string_view literal, std::string_view context_text,
                              bool without_phrases, int prediction_count,
-                             std::vector<DecodedCandidate>* candidates) = 0;
+                             Candidates* candidates) = 0;
   // Decodes touch points with the first language only.
   virtual bool DecodeTouchData(const TouchData& touch_data, std::string_view context_text,
-                               bool without_phrases, std::vector<DecodedCandidate>* candidates) = 0;
+                               bool without_phrases, Candidates* candidates) = 0;
 
   // Writes a candidate of a span, and with it its language, into all the spans that it covers; the
   // given one is the last of them. Spans may be merged, split and inserted. Without `all_spans`

@@ -109,7 +109,7 @@ TouchPointRange PartialCommitState::GetPartialCommitTouchRange(const TouchData& 
                          committed_touches_.touch_points_size());
 }
 
-void PartialCommitState::MapCandidateTouchCounts(std::vector<DecodedCandidate>* candidates) const {
+void PartialCommitState::MapCandidateTouchCounts(Candidates* candidates) const {
   for (DecodedCandidate& candidate : *candidates) {
     const int length = candidate.partial_selection_length();
     if (length < 1) continue;

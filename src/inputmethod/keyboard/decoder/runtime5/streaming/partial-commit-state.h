@@ -7,6 +7,7 @@
 #include "inputmethod/keyboard/decoder/base/touch-point-range.h"
 #include "inputmethod/keyboard/decoder/proto/keyboard-decoder.pb.h"
 #include "inputmethod/keyboard/decoder/proto/touch-points.pb.h"
+#include "inputmethod/keyboard/decoder/runtime5/candidates/candidates.h"
 
 namespace keyboard {
 namespace decoder {
@@ -27,7 +28,7 @@ class PartialCommitState {
                                              std::string* context_text);
 
   // The candidates count touch points of the last range; turns that into points of the run.
-  void MapCandidateTouchCounts(std::vector<DecodedCandidate>* candidates) const;
+  void MapCandidateTouchCounts(Candidates* candidates) const;
 
   // What all results have to start with.
   const std::vector<std::string>& committed_words() const { return committed_words_; }

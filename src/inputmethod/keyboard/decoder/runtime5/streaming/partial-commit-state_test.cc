@@ -31,8 +31,8 @@ std::string Codes(const TouchPointRange& range) {
 }
 
 int MapLength(const PartialCommitState& state, int length) {
-  std::vector<DecodedCandidate> candidates(1);
-  candidates[0].set_partial_selection_length(length);
+  Candidates candidates;
+  candidates.Add()->set_partial_selection_length(length);
   state.MapCandidateTouchCounts(&candidates);
   return candidates[0].partial_selection_length();
 }

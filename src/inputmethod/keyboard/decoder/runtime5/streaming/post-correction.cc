@@ -98,17 +98,13 @@ void TrimToRecentSpans(const InputContext& context, int start, int window,
   if (!it.done() && it.count_before(alignment::kEnd) > 0) it.SliceFromUnit(candidate);
 }
 
-void RemoveDuplicateCandidates(std::vector<DecodedCandidate>* candidates) {
+void RemoveDuplicateCandidates(Candidates* candidates) {
   absl::flat_hash_set<std::tuple<std::string, bool, bool>> seen;
-  candidates->erase(
-      std::remove_if(candidates->begin(), candidates->end(),
-                     [&](const DecodedCandidate& candidate) {
-                       return !seen.emplace(candidate.text(),
-                                            candidate.kind() == DecodedCandidate::KIND_READING_PART,
-                                            candidate.ends_with_word_piece())
-                                   .second;
-                     }),
-      candidates->end());
+  EraseIf(candidates, [&](const DecodedCandidate& candidate) {
+    return !seen.emplace(candidate.text(), candidate.kind() == DecodedCandidate::KIND_READING_PART,
+                         candidate.ends_with_word_piece())
+                .second;
+  });
 }
 
 }  // namespace
@@ -129,11 +125,9 @@ void PostCorrection::PostProcessCandidates(InputContext* context, Candidates* ca
       candidate.set_matches_typed_text(true);
     }
   }
-  const int num_replaced = ReplaceNanScores(absl::MakeSpan(*candidates));
+  const int num_replaced = ReplaceNanScores(candidates);
   if (num_replaced > 0) LOG(WARNING) << num_replaced << " Nan scores replaced";
-  std::stable_sort(
-      candidates->begin(), candidates->end(),
-      [](const DecodedCandidate& a, const DecodedCandidate& b) { return a.score() > b.score(); });
+  SortByScore(candidates);
   RemoveDuplicateCandidates(candidates);
   if (candidates->size() > 1) {
     PruneCandidates(context->spans(old_start).starts_sentence(), composing_text, candidates);
@@ -141,8 +135,8 @@ void PostCorrection::PostProcessCandidates(InputContext* context, Candidates* ca
   if (end - in_.run_start < 2 || candidates->empty()) return;
 
   const bool corrects_earlier = MaybePostCorrect(*context, *candidates);
-  const int num_groups = corrects_earlier ? CountSpanGroups(candidates->front()) : 1;
-  const int num_spans = corrects_earlier ? CountSpans(candidates->front()) : 1;
+  const int num_groups = corrects_earlier ? CountSpanGroups((*candidates)[0]) : 1;
+  const int num_spans = corrects_earlier ? CountSpans((*candidates)[0]) : 1;
   context->set_start_of_composing_span_index(end - num_spans);
   if (corrects_earlier) {
     const auto is_completion = [](const DecodedCandidate& candidate) {
@@ -259,8 +253,7 @@ void PostCorrection::PruneCandidates(bool starts_sentence, std::string_view comp
     }
     return in_.language_utils.ToLowerCase(candidate.text()) != typed;
   };
-  candidates->erase(std::remove_if(candidates->begin(), candidates->end(), is_weak),
-                    candidates->end());
+  EraseIf(candidates, is_weak);
 }
 
 // Earlier words
@@ -359,7 +352,7 @@ bool PostCorrection::ContainsDigitOrSeparator(std::string_view text) const {
 
 bool PostCorrection::ResetStreamingOnNextSpan(const Candidates& candidates) const {
   if (candidates.empty()) return true;
-  const DecodedCandidate& top = candidates.front();
+  const DecodedCandidate& top = candidates[0];
   if (top.ends_with_word_piece() || IsMultiWordCandidate(top)) return false;
   const float score_to_beat =
       top.score() - in_.decoders.Params(in_.active_locale_id).reset_streaming_score_margin();

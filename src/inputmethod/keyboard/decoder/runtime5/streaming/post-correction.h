@@ -9,6 +9,7 @@
 
 #include "inputmethod/keyboard/decoder/proto/keyboard-decoder-params.pb.h"
 #include "inputmethod/keyboard/decoder/proto/keyboard-decoder.pb.h"
+#include "inputmethod/keyboard/decoder/runtime5/candidates/candidates.h"
 
 namespace keyboard {
 namespace decoder {
@@ -22,8 +23,6 @@ class LanguageUtilsDelegator;
 // It decides by its inputs alone and keeps nothing; each decode makes its own.
 class PostCorrection {
  public:
-  using Candidates = std::vector<DecodedCandidate>;  // best first, once they are processed
-
   // All of them must outlive the object.
   struct Inputs {
     const LanguageDecoders& decoders;

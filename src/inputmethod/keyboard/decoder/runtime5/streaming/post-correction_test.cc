@@ -190,8 +190,10 @@ TEST_F(PostCorrectionTest, CorrectsEarlierWordsUnlessSomethingSpeaksAgainstIt) {
   for (const auto& c : kCases) {
     Typed typed;
     c.change(typed);
-    EXPECT_EQ(Make(typed.switches).MaybePostCorrect(typed.context, {typed.phrase, typed.word}),
-              c.corrects)
+    Candidates candidates;
+    *candidates.Add() = typed.phrase;
+    *candidates.Add() = typed.word;
+    EXPECT_EQ(Make(typed.switches).MaybePostCorrect(typed.context, candidates), c.corrects)
         << c.name;
   }
 }
@@ -245,7 +247,9 @@ TEST_F(PostCorrectionTest, ClearWordsAreNotLookedBackOn) {
   for (const auto& c : kCases) {
     DecoderExperimentParams switches;
     switches.set_override_skip_silence_cost(c.counts_completions);
-    EXPECT_EQ(Make(switches).ResetStreamingOnNextSpan(c.candidates), c.is_clear) << c.name;
+    EXPECT_EQ(Make(switches).ResetStreamingOnNextSpan({c.candidates.begin(), c.candidates.end()}),
+              c.is_clear)
+        << c.name;
   }
 }
 
@@ -259,7 +263,7 @@ TEST_F(PostCorrectionTest, DropsWhatIsFarWorseThanTheBestWord) {
       {{"then"}, -5.9, 1, false, true},
       {{"then"}, -6.1, 1, false, false},
       {{"tehn"}, -99, 1, false, true},  // as typed
-      {{"he"}, -99, 1, false, true},   // short
+      {{"he"}, -99, 1, false, true},    // short
       {{"a", " ", "b"}, -99, 1, false, false},
       {{"dies"}, -2.9, 2, false, true},
       {{"dies"}, -3.1, 2, false, false},
@@ -269,9 +273,12 @@ TEST_F(PostCorrectionTest, DropsWhatIsFarWorseThanTheBestWord) {
   for (const auto& c : kCases) {
     InputContext context = ContextOf("[tehn^]");
     context.mutable_spans(0)->set_starts_sentence(c.starts_sentence);
-    std::vector<DecodedCandidate> candidates = {
-        Phrase(c.groups, c.score), Phrase({"the"}, -1), Phrase({"te"}, 9), Phrase({"t"}, 9),
-        Phrase({"then or"}, -99)};
+    Candidates candidates;
+    *candidates.Add() = Phrase(c.groups, c.score);
+    *candidates.Add() = Phrase({"the"}, -1);
+    *candidates.Add() = Phrase({"te"}, 9);
+    *candidates.Add() = Phrase({"t"}, 9);
+    *candidates.Add() = Phrase({"then or"}, -99);
     candidates[0].set_locale_id(c.language);
     // These stand for the beginning alone: they neither count as words nor go.
     candidates[2].set_partial_selection_length(2);
@@ -312,7 +319,7 @@ TEST_F(PostCorrectionTest, AllCandidatesStandForWhatTheBestOneCorrects) {
   for (const auto& c : kCases) {
     InputContext context = ContextOf(c.typed);
     for (TextSpan& span : *context.mutable_spans()) span.set_segment_id(7);
-    std::vector<DecodedCandidate> candidates = c.candidates;
+    Candidates candidates(c.candidates.begin(), c.candidates.end());
     Make({}).PostProcessCandidates(&context, &candidates);
     EXPECT_EQ(context.start_of_composing_span_index(), c.start);
     std::vector<std::string> texts;

@@ -6,6 +6,7 @@
 #include "base/logging.h"
 #include "inputmethod/keyboard/decoder/base/text-span.h"
 #include "inputmethod/keyboard/decoder/inputcontext/ic-utils.h"
+#include "inputmethod/keyboard/decoder/runtime5/candidates/candidate-alignment.h"
 #include "inputmethod/keyboard/decoder/runtime5/candidates/candidate-utils.h"
 #include "inputmethod/keyboard/decoder/runtime5/streaming/streaming-decoder.h"
 

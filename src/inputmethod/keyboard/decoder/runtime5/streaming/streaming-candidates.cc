@@ -28,18 +28,6 @@ using fst::FstDecoderHypothesis;
 constexpr float kInfinity = std::numeric_limits<float>::infinity();
 constexpr std::string_view kZeroWidthSpace = "\u200b";
 
-void SortByScore(std::vector<DecodedCandidate>* candidates) {
-  std::stable_sort(
-      candidates->begin(), candidates->end(),
-      [](const DecodedCandidate& a, const DecodedCandidate& b) { return a.score() > b.score(); });
-}
-
-template <typename Predicate>
-void EraseIf(std::vector<DecodedCandidate>* candidates, Predicate predicate) {
-  candidates->erase(std::remove_if(candidates->begin(), candidates->end(), predicate),
-                    candidates->end());
-}
-
 std::string_view LastWords(std::string_view text, int count) {
   size_t begin = text.size() + 1;
   for (; count > 0 && begin > 0; --count) {
@@ -54,40 +42,39 @@ std::string_view StreamingDecoder::WordSeparator() const {
   return language_utils_->UsesWordSeparators() ? " " : "";
 }
 
-StreamingDecoder::Candidates StreamingDecoder::BuildCandidates(const Hypotheses& hypotheses,
-                                                               const fst::Reading& reading,
-                                                               const InputContext& context) const {
+void StreamingDecoder::BuildCandidates(const Hypotheses& hypotheses, const fst::Reading& reading,
+                                       const InputContext& context, Candidates* candidates) const {
   const std::string& typed = reading.first;
   const std::string_view separator = WordSeparator();
-  Candidates candidates;
-  candidates.reserve(hypotheses.size());
+  candidates->Clear();
   for (const FstDecoderHypothesis& hypothesis : hypotheses) {
-    DecodedCandidate candidate;
+    if (hypothesis.alignment.empty() && hypothesis.text.empty()) {
+      VLOG(2) << "neither hypothesis.alignment nor hypothesis.decoder_result populated";
+      continue;
+    }
+    DecodedCandidate* const candidate = candidates->Add();
     if (hypothesis.alignment.empty()) {
-      if (hypothesis.text.empty()) {
-        VLOG(2) << "neither hypothesis.alignment nor hypothesis.decoder_result populated";
-        continue;
-      }
       VLOG(2) << "hypothesis.alignment not populated for " << hypothesis.text;
-      candidate = HypothesisToCandidate(hypothesis, separator);
+      HypothesisToCandidate(hypothesis, separator, candidate);
     } else if (context.end_of_composing_span_index() - run_.start() == 1) {
-      candidate = AlignmentToCandidate(hypothesis.alignment, separator);
+      AlignmentToCandidate(hypothesis.alignment, separator, candidate);
     } else {
-      candidate = StreamingSpanCandidate(hypothesis.alignment, context, run_.start(),
-                                         run_.span_ends(), separator, *language_utils_);
+      StreamingSpanCandidate(hypothesis.alignment, context, run_.start(), run_.span_ends(),
+                             separator, *language_utils_, candidate);
     }
-    if (candidate.alignment().empty() && candidate.text().empty()) continue;
-    if (candidate.ends_with_word_piece() && !typed.empty()) {
-      const std::string text = language_utils_->ToLowerCase(candidate.text());
+    if (candidate->alignment().empty() && candidate->text().empty()) {
+      candidates->RemoveLast();
+      continue;
+    }
+    if (candidate->ends_with_word_piece() && !typed.empty()) {
+      const std::string text = language_utils_->ToLowerCase(candidate->text());
       if (text.size() > typed.size() && absl::StartsWith(text, typed)) {
-        candidate.set_extends_typed_text(true);
+        candidate->set_extends_typed_text(true);
       }
     }
-    if (hypothesis.raw_key) candidate.set_kind(DecodedCandidate::KIND_READING_PART);
-    CopyHypothesisAttributes(hypothesis, &candidate);
-    candidates.push_back(std::move(candidate));
+    if (hypothesis.raw_key) candidate->set_kind(DecodedCandidate::KIND_READING_PART);
+    CopyHypothesisAttributes(hypothesis, candidate);
   }
-  return candidates;
 }
 
 // Bad words
@@ -110,21 +97,19 @@ bool StreamingDecoder::IsBadCandidateImpl(const DecodedCandidate& candidate,
   return language_utils_->MatchesPhraseList(phrase, words.size());
 }
 
-bool StreamingDecoder::FilterBadCandidates(Candidates candidates, std::string_view context_text,
-                                           Candidates* kept) {
-  kept->reserve(candidates.size());
-  std::optional<DecodedCandidate> bad_top;
-  for (DecodedCandidate& candidate : candidates) {
-    if (!IsBadCandidateImpl(candidate, context_text, /*allow_user_words=*/true)) {
-      kept->push_back(std::move(candidate));
-    } else if (kept->empty() && !bad_top) {
-      bad_top = std::move(candidate);
-    }
-  }
+bool StreamingDecoder::FilterBadCandidates(std::string_view context_text, Candidates* candidates) {
+  if (candidates->empty()) return false;
+  const auto is_bad = [&](const DecodedCandidate& candidate) {
+    return IsBadCandidateImpl(candidate, context_text, /*allow_user_words=*/true);
+  };
+  const bool bad_top = is_bad((*candidates)[0]);
+  candidates->erase(std::remove_if(candidates->begin() + 1, candidates->end(), is_bad),
+                    candidates->end());
   if (!bad_top) return false;
-  // Who types such a word on purpose finds it second.
-  if (!android_params_.drop_bad_top_candidate()) {
-    kept->insert(kept->begin() + std::min<size_t>(1, kept->size()), std::move(*bad_top));
+  if (android_params_.drop_bad_top_candidate()) {
+    candidates->DeleteSubrange(0, 1);
+  } else if (candidates->size() > 1) {
+    candidates->SwapElements(0, 1);  // who types such a word on purpose finds it second
   }
   return true;
 }
@@ -204,7 +189,7 @@ bool StreamingDecoder::FinishDecode(bool bad_top, InputContext* context, Candida
       last_gesture_candidates_ = *candidates;
     }
   }
-  if (!is_unfinished) last_gesture_candidates_.clear();
+  if (!is_unfinished) last_gesture_candidates_.Clear();
   FilterNumericCandidates(text, candidates);
   if (bad_top) return false;
   if (candidates->empty() && !is_unfinished && run_.start() < last) {
@@ -217,20 +202,22 @@ bool StreamingDecoder::FinishDecode(bool bad_top, InputContext* context, Candida
 
 // Outside the run
 
-StreamingDecoder::Candidates StreamingDecoder::ConvertAll(const Hypotheses& hypotheses) const {
-  Candidates candidates;
+void StreamingDecoder::ConvertAll(const Hypotheses& hypotheses, Candidates* candidates) const {
+  candidates->Clear();
   for (const FstDecoderHypothesis& hypothesis : hypotheses) {
-    DecodedCandidate candidate = hypothesis.alignment.empty()
-                                     ? HypothesisToCandidate(hypothesis, WordSeparator())
-                                     : AlignmentToCandidate(hypothesis.alignment, WordSeparator());
-    if (candidate.text().empty()) {
+    DecodedCandidate* const candidate = candidates->Add();
+    if (hypothesis.alignment.empty()) {
+      HypothesisToCandidate(hypothesis, WordSeparator(), candidate);
+    } else {
+      AlignmentToCandidate(hypothesis.alignment, WordSeparator(), candidate);
+    }
+    if (candidate->text().empty()) {
       LOG(ERROR) << "empty candidate";
+      candidates->RemoveLast();
       continue;
     }
-    CopyHypothesisAttributes(hypothesis, &candidate);
-    candidates.push_back(std::move(candidate));
+    CopyHypothesisAttributes(hypothesis, candidate);
   }
-  return candidates;
 }
 
 bool StreamingDecoder::DecodeLiteral(std::string_view literal, std::string_view context_text,
@@ -264,7 +251,7 @@ bool StreamingDecoder::DecodeLiteral(std::string_view literal, std::string_view 
       language_utils_->IsLanguageLevelBelow3ForIndex(active_locale_id_)) {
     threshold = merged.Best()->score() - ActiveParams().other_language_prune_margin();
   }
-  *candidates = ConvertAll(merged.hypotheses());
+  ConvertAll(merged.hypotheses(), candidates);
   EraseIf(candidates, [&](const DecodedCandidate& candidate) {
     return (active_locale_id_ != 0 && candidate.locale_id() != active_locale_id_ &&
             candidate.score() < threshold) ||
@@ -272,7 +259,7 @@ bool StreamingDecoder::DecodeLiteral(std::string_view literal, std::string_view 
   });
   ApplyLanguageMarks(candidates);
   EraseShortLiteralCandidates(Utf8CodepointCount(literal), candidates);
-  const int num_replaced = ReplaceNanScores(absl::MakeSpan(*candidates));
+  const int num_replaced = ReplaceNanScores(candidates);
   if (num_replaced > 0) LOG(WARNING) << num_replaced << " Nan scores replaced";
   SortByScore(candidates);
   const bool is_word = FilterNumericCandidates(literal, candidates);
@@ -295,7 +282,7 @@ bool StreamingDecoder::DecodeTouchData(const TouchData& touch_data, std::string_
   Results results(decoders_.size());
   results[0] = decoders_.Get(1).DecodeTouchData(touch_data, context_text, options);
   last_results_.reset();
-  *candidates = ConvertAll(MergeDecoderResults(results, nullptr, {}).hypotheses());
+  ConvertAll(MergeDecoderResults(results, nullptr, {}).hypotheses(), candidates);
   SetFresh(true);
   return results[0] != nullptr;
 }

@@ -80,7 +80,7 @@ void StreamingDecoder::RestartRun(InputContext* context) {
   run_.Restart(*context);
   partial_commits_.UpdateCommittedWordsFromRequest(context->spans(last));
   reset_limit_ = -1;
-  last_gesture_candidates_.clear();
+  last_gesture_candidates_.Clear();
   for (const auto& decoder : decoders_) decoder->RefreshDynamicWords();
   last_results_.reset();
 }
@@ -196,7 +196,7 @@ FstDecoderHypothesisList StreamingDecoder::MergeDecoderResults(
 bool StreamingDecoder::Decode(InputContext* context, Candidates* candidates,
                               fst::KeyPredictions* next_keys) {
   MutexLock lock(&mutex_);
-  if (candidates != nullptr) candidates->clear();
+  if (candidates != nullptr) candidates->Clear();
   const int start = context->start_of_composing_span_index();
   const int end = context->end_of_composing_span_index();
   if (decoders_.empty() || start < 0 || start >= end || end > context->spans_size() ||
@@ -257,8 +257,8 @@ bool StreamingDecoder::MakeCandidates(const Input& input, InputContext* context,
   const float pull = experiment_params_.marked_score_pull();
   if (pull > 0) PullTowardsLiteral(pull, &hypotheses);
 
-  const bool bad_top = FilterBadCandidates(BuildCandidates(hypotheses, input.reading, *context),
-                                           input.context_text, candidates);
+  BuildCandidates(hypotheses, input.reading, *context, candidates);
+  const bool bad_top = FilterBadCandidates(input.context_text, candidates);
   EraseShortLiteralCandidates(Utf8CodepointCount(input.reading.first), candidates);
   const PostCorrection post_correction = MakePostCorrection();
   post_correction.PostProcessCandidates(context, candidates);
@@ -267,17 +267,16 @@ bool StreamingDecoder::MakeCandidates(const Input& input, InputContext* context,
   for (const auto& decoder : decoders_) {
     min_candidates = std::max(min_candidates, decoder->GetFstModelParams().min_candidates());
   }
-  if (static_cast<int>(candidates->size()) < min_candidates) {
-    candidates->clear();
-    FilterBadCandidates(BuildCandidates(last_results_->hypotheses(), input.reading, *context),
-                        input.context_text, candidates);
+  if (candidates->size() < min_candidates) {
+    BuildCandidates(last_results_->hypotheses(), input.reading, *context, candidates);
+    FilterBadCandidates(input.context_text, candidates);
     post_correction.PostProcessCandidates(context, candidates);
   }
 
   // Their scores may have brought the bad word back to the top.
   if (bad_top && candidates->size() > 1 &&
-      IsBadCandidateImpl(candidates->front(), input.context_text, /*allow_user_words=*/true)) {
-    std::swap((*candidates)[0], (*candidates)[1]);
+      IsBadCandidateImpl((*candidates)[0], input.context_text, /*allow_user_words=*/true)) {
+    candidates->SwapElements(0, 1);
   }
 
   const float best_removed_score = ApplyLanguageMarks(candidates);
@@ -380,9 +379,8 @@ void StreamingDecoder::UpdateStreamingState(int count, InputContext* context,
   }
   const Input input = PrepareInput(context);
   AddPartialSelections(count, input);
-  candidates->clear();
-  FilterBadCandidates(BuildCandidates(last_results_->hypotheses(), input.reading, *context),
-                      input.context_text, candidates);
+  BuildCandidates(last_results_->hypotheses(), input.reading, *context, candidates);
+  FilterBadCandidates(input.context_text, candidates);
   MakePostCorrection().PostProcessCandidates(context, candidates);
   partial_commits_.MapCandidateTouchCounts(candidates);
   FinishDecode(/*bad_top=*/false, context, candidates);

@@ -14,7 +14,7 @@
 #include "inputmethod/keyboard/decoder/fst/result/fst-decoder-hypothesis.h"
 #include "inputmethod/keyboard/decoder/proto/android-decoder-params.pb.h"
 #include "inputmethod/keyboard/decoder/proto/keyboard-decoder-params.pb.h"
-#include "inputmethod/keyboard/decoder/runtime5/candidates/candidate-alignment.h"
+#include "inputmethod/keyboard/decoder/runtime5/candidates/candidates.h"
 #include "inputmethod/keyboard/decoder/runtime5/fst/personalized-decoder.h"
 #include "inputmethod/keyboard/decoder/runtime5/streaming/android-decoder-interface.h"
 #include "inputmethod/keyboard/decoder/runtime5/streaming/language-decoders.h"
@@ -67,14 +67,13 @@ class StreamingDecoder : public AndroidDecoderInterface {
   void SetDecoderExperimentParams(const DecoderExperimentParams& params) override;
   void SetDropBadTopCandidate(bool drop) override;
 
-  bool Decode(InputContext* context, std::vector<DecodedCandidate>* candidates,
+  bool Decode(InputContext* context, Candidates* candidates,
               fst::KeyPredictions* next_keys) override;
-  void UpdateStreamingState(int count, InputContext* context,
-                            std::vector<DecodedCandidate>* candidates) override;
+  void UpdateStreamingState(int count, InputContext* context, Candidates* candidates) override;
   bool DecodeLiteral(std::string_view literal, std::string_view context_text, bool without_phrases,
-                     int prediction_count, std::vector<DecodedCandidate>* candidates) override;
+                     int prediction_count, Candidates* candidates) override;
   bool DecodeTouchData(const TouchData& touch_data, std::string_view context_text,
-                       bool without_phrases, std::vector<DecodedCandidate>* candidates) override;
+                       bool without_phrases, Candidates* candidates) override;
   void ApplySpanResults(InputContext* context, int span_index, int candidate_index,
                         TextSpan::Source source, bool all_spans) override;
   void AssignSpanLanguage(InputContext* context, int span_index) override;
@@ -103,7 +102,6 @@ class StreamingDecoder : public AndroidDecoderInterface {
 
  private:
   using Hypotheses = std::vector<fst::FstDecoderHypothesis>;
-  using Candidates = std::vector<DecodedCandidate>;
   using Results =
       std::vector<fst::FstDecoderResultInterface*>;  // one for each language, maybe null
 
@@ -152,13 +150,13 @@ class StreamingDecoder : public AndroidDecoderInterface {
   // What becomes of the candidates of every decode: streaming-candidates.cc
 
   std::string_view WordSeparator() const;
-  Candidates BuildCandidates(const Hypotheses& hypotheses, const fst::Reading& reading,
-                             const InputContext& context) const;
-  Candidates ConvertAll(const Hypotheses& hypotheses) const;
+  void BuildCandidates(const Hypotheses& hypotheses, const fst::Reading& reading,
+                       const InputContext& context, Candidates* candidates) const;
+  void ConvertAll(const Hypotheses& hypotheses, Candidates* candidates) const;
   bool IsBadCandidateImpl(const DecodedCandidate& candidate, std::string_view preceding_text,
                           bool allow_user_words);
   // Whether a bad candidate led the list.
-  bool FilterBadCandidates(Candidates candidates, std::string_view context_text, Candidates* kept);
+  bool FilterBadCandidates(std::string_view context_text, Candidates* candidates);
   // Returns the best score that a removed candidate of the current language had.
   float ApplyLanguageMarks(Candidates* candidates) const;
   void MarkSwitchCandidates(float best_removed_score, Candidates* candidates) const;
@@ -181,7 +179,7 @@ class StreamingDecoder : public AndroidDecoderInterface {
   android::AndroidDecoderParams android_params_;
   DecoderExperimentParams experiment_params_;
   KeyboardLayout layout_;
-  std::set<int32_t> near_key_codes_;                           // of the keys beside the shift key
+  std::set<int32_t> near_key_codes_;  // of the keys beside the shift key
   LanguageDecoders decoders_;
   int active_locale_id_ = 0;  // the language that the user writes in; 0 before the first decode
 

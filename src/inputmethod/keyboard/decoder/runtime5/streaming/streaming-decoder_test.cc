@@ -47,7 +47,7 @@ fst::FstDecoderHypothesis Hypothesis(const std::vector<Word>& words, float score
   return fst::FstDecoderHypothesis(std::move(alignment), 0, score, false, false);
 }
 
-std::vector<std::string> Texts(const std::vector<DecodedCandidate>& candidates) {
+std::vector<std::string> Texts(const Candidates& candidates) {
   std::vector<std::string> texts;
   for (const DecodedCandidate& candidate : candidates) texts.push_back(candidate.text());
   return texts;
@@ -100,8 +100,8 @@ class StreamingDecoderTest : public ::testing::Test {
     return context;
   }
 
-  std::vector<DecodedCandidate> Decode(InputContext* context) {
-    std::vector<DecodedCandidate> candidates;
+  Candidates Decode(InputContext* context) {
+    Candidates candidates;
     decoder_->Decode(context, &candidates, nullptr);
     return candidates;
   }
@@ -157,7 +157,7 @@ TEST_F(StreamingDecoderTest, ALanguageThatDoesNotLoadLeavesNoTrace) {
 TEST_F(StreamingDecoderTest, AnswersWithoutLanguages) {
   InputContext context = Typed("[a^]");
   EXPECT_THAT(Decode(&context), IsEmpty());
-  std::vector<DecodedCandidate> candidates;
+  Candidates candidates;
   EXPECT_FALSE(decoder_->DecodeLiteral("", "<S>", false, 0, &candidates));
   decoder_->UpdateStreamingState(5, &context, &candidates);
   EXPECT_FALSE(decoder_->IsBadPhrase("a b", true));
@@ -173,7 +173,7 @@ TEST_F(StreamingDecoderTest, BadWordsDontLead) {
   InputContext context = Typed("[cut^]");
   EXPECT_THAT(Texts(Decode(&context)),
               ElementsAre("cut", "zut", "but"));  // "cut" is what was typed
-  std::vector<DecodedCandidate> candidates;
+  Candidates candidates;
   EXPECT_FALSE(decoder_->Decode(&context, &candidates, nullptr)) << "nor does what follows correct";
   decoder_->SetDropBadTopCandidate(true);
   EXPECT_THAT(Texts(Decode(&context)), ElementsAre("cut", "but"));
@@ -193,7 +193,7 @@ TEST_F(StreamingDecoderTest, SwitchesLanguagesOnlyForAGain) {
   const auto language_after = [&](std::string_view text) {
     english->context.clear();
     german->context.clear();
-    std::vector<DecodedCandidate> candidates;
+    Candidates candidates;
     decoder_->DecodeLiteral("", text, false, 0, &candidates);
     EXPECT_NE(english->context.empty(), german->context.empty());
     return german->context.empty() ? "en" : "de";
@@ -270,7 +270,7 @@ TEST_F(StreamingDecoderTest, PricesEdits) {
     english->result.hypotheses = {
         Hypothesis({{c.word, 2 * static_cast<int>(c.typed.size()) - 1}}, -1)};
     InputContext context = Typed("[" + c.typed + "^]");
-    const std::vector<DecodedCandidate> candidates = Decode(&context);
+    const Candidates candidates = Decode(&context);
     ASSERT_FALSE(candidates.empty()) << c.word;
     EXPECT_EQ(candidates[0].text(), c.word);
     EXPECT_EQ(candidates[0].score_adjustment_bits(), c.reasons) << c.word;
@@ -283,7 +283,7 @@ TEST_F(StreamingDecoderTest, KeyProbabilitiesOfLargeCosts) {
   english->result.hypotheses = {Hypothesis({{"a", 1}}, -1)};
   english->result.keys = {{"a", 200}, {"b", 200}, {"c", 400}};
   InputContext context = Typed("[a^]");
-  std::vector<DecodedCandidate> candidates;
+  Candidates candidates;
   fst::KeyPredictions keys;
   decoder_->Decode(&context, &candidates, &keys);
   EXPECT_EQ(keys, (fst::KeyPredictions{{"a", 0.5}, {"b", 0.5}, {"c", 0}}));
@@ -318,11 +318,11 @@ TEST_F(StreamingDecoderTest, MoreSuggestionsForTheSameText) {
   english->result.partial_selections = {Hypothesis({{"go", 3}}, -5), Hypothesis({{"g", 1}}, -6)};
   InputContext context = Typed("[good^]");
   Decode(&context);
-  std::vector<DecodedCandidate> more;
+  Candidates more;
   decoder_->UpdateStreamingState(1, &context, &more);
   EXPECT_THAT(Texts(more), ElementsAre("good", "go"));
 
-  more.clear();
+  more.Clear();
   InputContext other = Typed("[goodn^]");
   decoder_->UpdateStreamingState(1, &other, &more);
   EXPECT_THAT(more, IsEmpty());
@@ -349,7 +349,7 @@ TEST_F(StreamingDecoderTest, AGestureKeepsItsCandidatesWhileTheFingerMoves) {
 
 TEST_F(StreamingDecoderTest, NumbersHaveNoCorrections) {
   Load("en")->result.hypotheses = {Hypothesis({{"to", 3}}, -1), Hypothesis({{"2-", 3}}, -2)};
-  std::vector<DecodedCandidate> candidates;
+  Candidates candidates;
   EXPECT_FALSE(decoder_->DecodeLiteral("2-", "<S>", false, 0, &candidates));
   EXPECT_THAT(Texts(candidates), ElementsAre("2-"));
   EXPECT_TRUE(decoder_->DecodeLiteral("tp", "<S>", false, 0, &candidates));

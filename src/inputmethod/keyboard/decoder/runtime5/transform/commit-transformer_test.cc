@@ -23,7 +23,7 @@ class Segmentation : public SegmentationTransformersInterface {
     spans.emplace_back(index, candidate.text());
     return 0;
   }
-  AutoCommitResult AutoCommit(const DecodingContext&, InputContext*, std::vector<DecodedCandidate>*,
+  AutoCommitResult AutoCommit(const DecodingContext&, InputContext*, Candidates*,
                               std::string*) const override {
     return AutoCommitResult::kNothing;
   }

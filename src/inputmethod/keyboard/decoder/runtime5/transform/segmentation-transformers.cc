@@ -53,7 +53,7 @@ void PutCursor(int character, int old_length, int first_word, int last_word,
 class WhitespaceSegmentation : public SegmentationTransformersInterface {
  public:
   int SegmentSpan(InputContext*, const DecodedCandidate&, int) const override { return 0; }
-  AutoCommitResult AutoCommit(const DecodingContext&, InputContext*, std::vector<DecodedCandidate>*,
+  AutoCommitResult AutoCommit(const DecodingContext&, InputContext*, Candidates*,
                               std::string*) const override {
     return AutoCommitResult::kNothing;
   }
@@ -67,8 +67,7 @@ class SegmentationAligner : public SegmentationTransformersInterface {
   int SegmentSpan(InputContext* context, const DecodedCandidate& candidate,
                   int span_index) const override;
   AutoCommitResult AutoCommit(const DecodingContext& decoding_context, InputContext* context,
-                              std::vector<DecodedCandidate>* results,
-                              std::string* composing_text) const override;
+                              Candidates* results, std::string* composing_text) const override;
 
  private:
   struct Cut {
@@ -84,8 +83,7 @@ class SegmentationAligner : public SegmentationTransformersInterface {
   int SplitSpanIntoWords(const Cut& cut, int span_index, InputContext* context) const;
   bool IsLongEnough(int num_words, const std::string& text) const;
   bool MayCommitFirstWord(int num_words, const WordAlignment& alignment) const;
-  bool KeepResultsThatBeginWith(const std::string& word,
-                                std::vector<DecodedCandidate>* results) const;
+  bool KeepResultsThatBeginWith(const std::string& word, Candidates* results) const;
 
   const SegmentationParams params_;
   TextSpan separator_;
@@ -182,8 +180,8 @@ int SegmentationAligner::SplitSpanIntoWords(const Cut& cut, int span_index,
 }
 
 SegmentationAligner::AutoCommitResult SegmentationAligner::AutoCommit(
-    const DecodingContext& decoding_context, InputContext* context,
-    std::vector<DecodedCandidate>* results, std::string* composing_text) const {
+    const DecodingContext& decoding_context, InputContext* context, Candidates* results,
+    std::string* composing_text) const {
   const int index = context->start_of_composing_span_index();
   // Before the word, too, the user does something else than typing on.
   if (!IsCursorAtEndOfSpan(*context, index) ||
@@ -238,16 +236,16 @@ bool SegmentationAligner::MayCommitFirstWord(int num_words, const WordAlignment&
 // Takes the committed word off the results. False when too few are left, the best of them counting
 // most.
 bool SegmentationAligner::KeepResultsThatBeginWith(const std::string& word,
-                                                   std::vector<DecodedCandidate>* results) const {
+                                                   Candidates* results) const {
   int64_t weight = results->size();
   int64_t kept = 0;
   int64_t all = 0;
-  std::vector<DecodedCandidate> left;
+  Candidates left(results->GetArena());
   for (DecodedCandidate& result : *results) {
     const auto words = GetCandidateWords(result);
     if (!words.empty() && words[0] == word && DropFirstWord(&result)) {
       kept += weight;
-      left.push_back(std::move(result));
+      left.Add(std::move(result));
     }
     all += weight--;
   }
@@ -295,8 +293,8 @@ int SegmentationTransformersProxy::SegmentSpan(InputContext* context,
 }
 
 SegmentationTransformersInterface::AutoCommitResult SegmentationTransformersProxy::AutoCommit(
-    const DecodingContext& decoding_context, InputContext* context,
-    std::vector<DecodedCandidate>* results, std::string* composing_text) const {
+    const DecodingContext& decoding_context, InputContext* context, Candidates* results,
+    std::string* composing_text) const {
   return transformer()->AutoCommit(decoding_context, context, results, composing_text);
 }
 

@@ -8,6 +8,7 @@
 #include "base/mutex.h"
 #include "inputmethod/keyboard/decoder/proto/keyboard-decoder.pb.h"
 #include "inputmethod/keyboard/decoder/proto/segmentation-params.pb.h"
+#include "inputmethod/keyboard/decoder/runtime5/candidates/candidates.h"
 
 namespace keyboard {
 namespace decoder {
@@ -31,7 +32,7 @@ class SegmentationTransformersInterface {
   // results lose those words, and go when they began otherwise; when too few are left, the rest has
   // to be decoded again. `composing_text` becomes the rest.
   virtual AutoCommitResult AutoCommit(const DecodingContext& decoding_context,
-                                      InputContext* context, std::vector<DecodedCandidate>* results,
+                                      InputContext* context, Candidates* results,
                                       std::string* composing_text) const = 0;
 };
 
@@ -52,8 +53,7 @@ class SegmentationTransformersProxy : public SegmentationTransformersInterface {
   int SegmentSpan(InputContext* context, const DecodedCandidate& candidate,
                   int span_index) const override;
   AutoCommitResult AutoCommit(const DecodingContext& decoding_context, InputContext* context,
-                              std::vector<DecodedCandidate>* results,
-                              std::string* composing_text) const override;
+                              Candidates* results, std::string* composing_text) const override;
 
  private:
   std::shared_ptr<const SegmentationTransformersInterface> transformer() const;

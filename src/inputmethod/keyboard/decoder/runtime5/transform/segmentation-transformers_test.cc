@@ -117,14 +117,21 @@ class SegmentationTransformersTest : public ::testing::Test {
                                           experiment_params_);
   }
   static DecodedCandidate Candidate(const std::vector<std::string>& words) {
-    CandidateAlignmentBuilder builder;
+    DecodedCandidate candidate;
+    CandidateAlignmentBuilder builder(&candidate);
     for (const std::string& word : words) {
       builder.AddBoundary();
       builder.AddText(word);
       builder.MarkWord(1);
     }
     builder.EndGroup(1);
-    return builder.Finish();
+    builder.Finish();
+    return candidate;
+  }
+  static Candidates Results(const std::vector<std::vector<std::string>>& results) {
+    Candidates candidates;
+    for (const std::vector<std::string>& words : results) *candidates.Add() = Candidate(words);
+    return candidates;
   }
   static InputContext Typed(std::string_view text) {
     InputContext context = ContextOf("a| |[" + std::string(text) + "^]");
@@ -166,9 +173,8 @@ TEST_F(SegmentationTransformersTest, CutsASpanIntoItsWords) {
 TEST_F(SegmentationTransformersTest, CommitsWhatTheCandidatesAgreeOn) {
   const auto transformer = Make("th");
   InputContext context = Typed("hellpworldagain");
-  std::vector<DecodedCandidate> results = {Candidate({"hello", "world", "again"}),
-                                           Candidate({"help", "world", "again"}),
-                                           Candidate({"hello", "would", "again"})};
+  Candidates results = Results(
+      {{"hello", "world", "again"}, {"help", "world", "again"}, {"hello", "would", "again"}});
   std::string composing_text;
   EXPECT_EQ(transformer->AutoCommit(decoding_context_, &context, &results, &composing_text),
             AutoCommitResult::kCommitted);
@@ -183,8 +189,7 @@ TEST_F(SegmentationTransformersTest, CommitsWhatTheCandidatesAgreeOn) {
 
   // One of three is too few.
   context = Typed("hellpworldagain");
-  results = {Candidate({"hello", "world", "again"}), Candidate({"help", "world", "again"}),
-             Candidate({"helping"})};
+  results = Results({{"hello", "world", "again"}, {"help", "world", "again"}, {"helping"}});
   results[0].set_ends_with_word_piece(true);
   EXPECT_EQ(transformer->AutoCommit(decoding_context_, &context, &results, &composing_text),
             AutoCommitResult::kCommittedDecodeAgain);
@@ -193,12 +198,12 @@ TEST_F(SegmentationTransformersTest, CommitsWhatTheCandidatesAgreeOn) {
 
 TEST_F(SegmentationTransformersTest, WaitsForEnoughWords) {
   const auto transformer = Make("th");
-  std::vector<DecodedCandidate> results = {Candidate({"hello", "world"})};
+  Candidates results = Results({{"hello", "world"}});
   std::string composing_text = "x";
   InputContext context = Typed("helloworld");
   EXPECT_EQ(transformer->AutoCommit(decoding_context_, &context, &results, &composing_text),
             AutoCommitResult::kNothing);
-  results = {Candidate({"hello", "world", "again"})};
+  results = Results({{"hello", "world", "again"}});
   context = Typed("helloworldagain");
   context.mutable_spans(2)->set_text("helloworldsagain");  // a key that typed two letters
   EXPECT_EQ(transformer->AutoCommit(decoding_context_, &context, &results, &composing_text),

@@ -46,10 +46,10 @@ SuggestionTransformer::SuggestionTransformer(const LanguageUtilsInterface* langu
   CHECK(language_utils != nullptr);
   CHECK(decoding_context != nullptr);
   for (const int32_t codepoint : language_utils->GetPunctuationSuggestions()) {
-    DecodedCandidate& candidate = punctuation_candidates_.emplace_back();
-    candidate.set_text(CodepointsToUtf8({codepoint}));
-    candidate.set_kind(DecodedCandidate::KIND_PUNCTUATION);
-    candidate.set_origin(DecodedCandidate::ORIGIN_OUTSIDE);
+    DecodedCandidate* const candidate = punctuation_candidates_.Add();
+    candidate->set_text(CodepointsToUtf8({codepoint}));
+    candidate->set_kind(DecodedCandidate::KIND_PUNCTUATION);
+    candidate->set_origin(DecodedCandidate::ORIGIN_OUTSIDE);
   }
 }
 
@@ -90,8 +90,7 @@ void SuggestionTransformer::ApplyCandidate(int span_index, int candidate_index,
       cursor_span.text().empty() ? TextSpan::PREDICTION : TextSpan::SUGGESTION;
 
   const bool is_partial = candidate.partial_selection_length() > 0;
-  const bool covers_words_before =
-      IsMultiWordCandidate(candidate) || HasMultiSpanGroup(candidate);
+  const bool covers_words_before = IsMultiWordCandidate(candidate) || HasMultiSpanGroup(candidate);
   if (!before.text().empty() && (before.segment_id() == 0 || is_partial || covers_words_before)) {
     decoder_->ApplySpanResults(context, span_index, candidate_index, source, /*all_spans=*/true);
     const int last = LastComposingSpanIndex(*context);

@@ -1,9 +1,8 @@
 #ifndef INPUTMETHOD_KEYBOARD_DECODER_RUNTIME5_TRANSFORM_SUGGESTION_TRANSFORMER_H_
 #define INPUTMETHOD_KEYBOARD_DECODER_RUNTIME5_TRANSFORM_SUGGESTION_TRANSFORMER_H_
 
-#include <vector>
-
 #include "inputmethod/keyboard/decoder/proto/keyboard-decoder.pb.h"
+#include "inputmethod/keyboard/decoder/runtime5/candidates/candidates.h"
 
 namespace keyboard {
 namespace decoder {
@@ -27,9 +26,7 @@ class SuggestionTransformer {
   void Transform(InputContext* context, int candidate_id) const;
 
   // The marks to offer when there is nothing to predict.
-  const std::vector<DecodedCandidate>& GetPunctuationCandidates() const {
-    return punctuation_candidates_;
-  }
+  const Candidates& GetPunctuationCandidates() const { return punctuation_candidates_; }
 
  private:
   void ApplyCandidate(int span_index, int candidate_index, InputContext* context) const;
@@ -41,7 +38,7 @@ class SuggestionTransformer {
   const DecodingContext* const decoding_context_;
   AndroidDecoderInterface* const decoder_;
   const SegmentationTransformersInterface* const segmentation_;
-  std::vector<DecodedCandidate> punctuation_candidates_;
+  Candidates punctuation_candidates_;
 };
 
 }  // namespace decoder

@@ -1,0 +1,34 @@
+#ifndef INPUTMETHOD_KEYBOARD_DECODER_RUNTIME5_CANDIDATES_CANDIDATES_H_
+#define INPUTMETHOD_KEYBOARD_DECODER_RUNTIME5_CANDIDATES_CANDIDATES_H_
+
+#include <google/protobuf/repeated_ptr_field.h>
+
+#include <algorithm>
+
+#include "inputmethod/keyboard/decoder/proto/keyboard-decoder.pb.h"
+
+namespace keyboard {
+namespace decoder {
+
+// What a decode proposes, on its way to the text. A key press makes dozens of candidates, each of
+// many small parts: a request keeps its list on the arena of its text, where they come and go
+// together.
+using Candidates = google::protobuf::RepeatedPtrField<DecodedCandidate>;
+
+template <typename Condition>
+void EraseIf(Candidates* candidates, Condition condition) {
+  candidates->erase(std::remove_if(candidates->begin(), candidates->end(), condition),
+                    candidates->end());
+}
+
+// Best first; equals keep their order.
+inline void SortByScore(Candidates* candidates) {
+  std::stable_sort(
+      candidates->pointer_begin(), candidates->pointer_end(),
+      [](const DecodedCandidate* a, const DecodedCandidate* b) { return a->score() > b->score(); });
+}
+
+}  // namespace decoder
+}  // namespace keyboard
+
+#endif  // INPUTMETHOD_KEYBOARD_DECODER_RUNTIME5_CANDIDATES_CANDIDATES_H_
