@@ -44,6 +44,7 @@ KeyboardRuntimeParams UsualRuntimeParams() {
   params.set_user_history_learning(true);
   params.set_user_pref_predictions(true);
   params.set_auto_space_after_suggestion(true);
+  params.set_quotation_mark_spacing(true);
   params.set_prune_trigger_length(120);
   params.set_prune_trigger_depth(15);
   params.set_prune_kept_length(40);

@@ -136,6 +136,7 @@ final class Keyboard {
         .setAutoCapitalization(true)
         .setCapsMode(KeyboardRuntimeParams.CapsMode.CAPS_MODE_SENTENCES)
         .setAutoSpaceAfterSuggestion(true)
+        .setQuotationMarkSpacing(true)
         .setPruneTriggerLength(120)
         .setPruneTriggerDepth(15)
         .setPruneKeptLength(40)
