@@ -12,11 +12,17 @@
 
 namespace keyboard {
 namespace decoder {
+namespace concurrent {
+class SingleThreadBackgroundWorker;
+}  // namespace concurrent
 
 // The decoders of all loaded languages. Each has a number, the `locale_id` of its candidates and
 // spans, which counts from 1 in the order of loading.
 class LanguageDecoders {
  public:
+  LanguageDecoders();
+  ~LanguageDecoders();
+
   void Add(std::unique_ptr<PersonalizedDecoder> decoder) {
     decoders_.push_back(std::move(decoder));
   }
@@ -31,8 +37,8 @@ class LanguageDecoders {
   // Defaults without any decoder.
   const fst::FstModelParams& Params(int locale_id) const;
 
-  // Calls `work` for each language, all at the same time.
-  void RunInParallel(const std::function<void(int locale_id)>& work) const;
+  // Calls `work` for each language, at the same time as far as there are free cores.
+  void RunInParallel(const std::function<void(int locale_id)>& work);
 
   // The smallest window of all models, in spans; 0 switches streaming off.
   int StreamingWindow() const;
@@ -40,6 +46,8 @@ class LanguageDecoders {
 
  private:
   std::vector<std::unique_ptr<PersonalizedDecoder>> decoders_;
+  // Help the thread that calls, each for one more language. They begin with its priority.
+  std::vector<std::unique_ptr<concurrent::SingleThreadBackgroundWorker>> workers_;
 };
 
 }  // namespace decoder
