@@ -127,6 +127,7 @@ bool FstPersonalizedDecoder::InitWords() {
 
 void FstPersonalizedDecoder::ResetDecoders() {
   last_result_ = nullptr;
+  scorer_ = nullptr;
   stack_ = nullptr;
 }
 
@@ -213,6 +214,7 @@ bool FstPersonalizedDecoder::TryInitializeDecoder() {
   const lm::DynamicLmManager::Hold hold(*user_models_);
   stack_ = BuildDecodingStack(parts, experiment_params_, adaptation_params_);
   if (stack_ == nullptr) return false;
+  scorer_ = nullptr;  // it lacks the user's models
   const float decoder_weight = model_->params().lattice_literals_start_penalty();
   const float total_weight = decoder_weight + spatial_model_->GetSpatialWeight();
   decoder_weight_ratio_ = total_weight > 0 ? decoder_weight / total_weight : 0.5f;
@@ -506,13 +508,15 @@ LmScores FstPersonalizedDecoder::ScoreWithLm(std::string_view context,
   }
   if (model_ == nullptr || model_->params().lm_type() != fst::WORD_LM) return scores;
   const lm::DynamicLmManager::Hold hold(*user_models_);
-  LmScorer scorer(model_path_, model_.get(), words_->symbols(),
-                  stack_ == nullptr ? nullptr : stack_->user_models);
-  scorer.SetContext(context);
+  if (scorer_ == nullptr) {
+    scorer_ = std::make_unique<LmScorer>(model_path_, model_.get(), words_->symbols(),
+                                         stack_ == nullptr ? nullptr : stack_->user_models);
+  }
+  scorer_->SetContext(context);
   for (size_t i = 0; i < requests.size(); ++i) {
-    const std::vector<float> found = scorer.Score(requests[i].text);
+    const std::vector<float> found = scorer_->Score(requests[i].text);
     for (size_t j = 0; j < requests[i].lm_names.size(); ++j) {
-      const int32_t index = scorer.IndexOf(requests[i].lm_names[j]);
+      const int32_t index = scorer_->IndexOf(requests[i].lm_names[j]);
       if (index >= 0) scores[i][j] = found[index];
     }
   }

@@ -24,6 +24,8 @@
 namespace keyboard {
 namespace decoder {
 
+class LmScorer;
+
 // The `PersonalizedDecoder` of real sessions.
 //
 // What it decodes with is built at the first use after a change of model, layout or user models,
@@ -129,6 +131,7 @@ class FstPersonalizedDecoder : public PersonalizedDecoder {
   std::unique_ptr<fst::SpatialModel> spatial_model_;
   NeuralModels neural_models_;
   std::unique_ptr<DecodingStack> stack_;  // null until something is decoded
+  std::unique_ptr<LmScorer> scorer_;      // null until words are scored with it
   std::unique_ptr<fst::FstDecoderResultInterface> last_result_;
 
   // The share of the literals' cost that the decoder bears; the spatial model bears the rest.

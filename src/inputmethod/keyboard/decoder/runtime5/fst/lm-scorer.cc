@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <limits>
+#include <utility>
 
 #include "base/logging.h"
 #include "i18n/utf8/keyboard_text.h"
@@ -40,12 +41,11 @@ void LmScorer::SetContext(std::string_view text) {
   fst::LmWordContext context(&word_symbols_, *model_.lm_fst(), nullptr);
   context.SetText(text);
   const bool at_sentence_start = context.at_sentence_start();
-  // As labels of the main model. -1 stands for what it does not know.
   std::vector<int32_t> labels = context.labels();
   // What lies before a word that only the user knows says nothing to the main model.
-  const auto unknown = std::find_if(labels.rbegin(), labels.rend(), [this](int32_t label) {
-    return !model_.lm_symbols()->Member(label);
-  });
+  const int64_t first_user_label = model_.lm_symbols()->AvailableKey();
+  const auto unknown = std::find_if(labels.rbegin(), labels.rend(),
+                                    [=](int32_t label) { return label >= first_user_label; });
   if (unknown != labels.rend()) {
     *unknown = kContextStart;
     labels.erase(labels.begin(), unknown.base() - 1);
@@ -53,9 +53,15 @@ void LmScorer::SetContext(std::string_view text) {
   if (!at_sentence_start && (labels.empty() || labels[0] != kContextStart)) {
     labels.insert(labels.begin(), kContextStart);
   }
-  main_state_ = lm_state_.GetState(labels, /*from_unigram=*/!at_sentence_start, &context_cost_);
+  // It stays the same while a word is typed.
+  if (main_state_ == ::fst::kNoStateId || labels != context_ ||
+      at_sentence_start != at_sentence_start_) {
+    main_state_ = lm_state_.GetState(labels, /*from_unigram=*/!at_sentence_start, &context_cost_);
+    context_ = std::move(labels);
+    at_sentence_start_ = at_sentence_start;
+  }
   if (user_models_ != nullptr) {
-    user_state_ = user_models_->ContextState(labels, at_sentence_start);
+    user_state_ = user_models_->ContextState(context_, at_sentence_start_);
   }
 }
 

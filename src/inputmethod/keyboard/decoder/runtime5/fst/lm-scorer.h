@@ -23,7 +23,8 @@ class LmScorer {
   LmScorer(std::string_view model_name, const fst::FstModel* model,
            const speech::AugmentedSymbolTable* word_symbols, DynamicLmRescoringModel* user_models);
 
-  // To be called before any word is scored.
+  // To be called before words are scored, even after the same text: the user's models may have
+  // learnt.
   void SetContext(std::string_view text);
 
   // One score for each model, where IndexOf says.
@@ -38,7 +39,11 @@ class LmScorer {
   speech::NgramFstState lm_state_;
   StringMap<int32_t> index_by_name_;
 
-  // After the text before the word
+  // The text before the word, as labels of the main model. -1 stands for what it does not know.
+  std::vector<int32_t> context_;
+  bool at_sentence_start_ = false;
+
+  // After that text
   int32_t main_state_ = ::fst::kNoStateId;
   float context_cost_ = 0;  // in the main model
   int32_t user_state_ = 0;
