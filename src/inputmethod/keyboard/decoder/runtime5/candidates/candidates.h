@@ -15,10 +15,14 @@ namespace decoder {
 // together.
 using Candidates = google::protobuf::RepeatedPtrField<DecodedCandidate>;
 
+// The candidates stay where they are in memory: `condition` may remember views of their texts.
 template <typename Condition>
 void EraseIf(Candidates* candidates, Condition condition) {
-  candidates->erase(std::remove_if(candidates->begin(), candidates->end(), condition),
-                    candidates->end());
+  int num_kept = 0;
+  for (int i = 0; i < candidates->size(); ++i) {
+    if (!condition((*candidates)[i])) candidates->SwapElements(num_kept++, i);
+  }
+  candidates->DeleteSubrange(num_kept, candidates->size() - num_kept);
 }
 
 // Best first; equals keep their order.

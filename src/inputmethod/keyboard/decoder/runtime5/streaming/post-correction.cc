@@ -99,7 +99,7 @@ void TrimToRecentSpans(const InputContext& context, int start, int window,
 }
 
 void RemoveDuplicateCandidates(Candidates* candidates) {
-  absl::flat_hash_set<std::tuple<std::string, bool, bool>> seen;
+  absl::flat_hash_set<std::tuple<std::string_view, bool, bool>> seen;
   EraseIf(candidates, [&](const DecodedCandidate& candidate) {
     return !seen.emplace(candidate.text(), candidate.kind() == DecodedCandidate::KIND_READING_PART,
                          candidate.ends_with_word_piece())
