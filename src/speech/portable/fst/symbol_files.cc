@@ -1,8 +1,10 @@
 #include "speech/portable/fst/symbol_files.h"
 
+#include <algorithm>
 #include <cstdint>
 #include <fstream>
 #include <limits>
+#include <vector>
 
 #include "base/logging.h"
 #include "speech/portable/fst/fst_file.h"
@@ -19,11 +21,24 @@ std::unique_ptr<fst::SymbolTable> CheckSymbols(fst::SymbolTable* symbols, const 
   return nullptr;
 }
 
+// The library knows at once where the keys 0, 1, 2 and so on are when they were added in order, and
+// searches for all others.
+std::unique_ptr<fst::SymbolTable> Sort(const fst::SymbolTable& symbols) {
+  std::vector<int64_t> keys;
+  for (const auto& entry : symbols) keys.push_back(entry.Label());
+  std::sort(keys.begin(), keys.end());
+  auto sorted = std::make_unique<fst::SymbolTable>(symbols.Name());
+  for (const int64_t key : keys) sorted->AddSymbol(symbols.Find(key), key);
+  return sorted;
+}
+
 }  // namespace
 
 std::unique_ptr<fst::SymbolTable> ReadTextSymbols(const std::string& path) {
   std::ifstream stream(path);
-  return CheckSymbols(stream ? fst::SymbolTable::ReadText(stream, path) : nullptr, path);
+  const auto symbols =
+      CheckSymbols(stream ? fst::SymbolTable::ReadText(stream, path) : nullptr, path);
+  return symbols == nullptr ? nullptr : Sort(*symbols);
 }
 
 // The library allocates by the sizes that it finds.
