@@ -180,7 +180,8 @@ KeyboardDecoderResponse AndroidDecoderWrapper::Decode(const KeyboardDecoderReque
     AddLiteralCandidatesToComposing(context);
   }
   ReconcileSpanCandidate(context->mutable_spans(LastComposingSpanIndex(*context)));
-  FinishEdit(std::move(edit), /*send_suggestions=*/true, metadata, response.mutable_client_diff());
+  // Not moved: another request may replace the text at once, and the run needs it to its end.
+  FinishEdit(edit, /*send_suggestions=*/true, metadata, response.mutable_client_diff());
   return response;
 }
 
@@ -200,7 +201,7 @@ GetMoreSuggestionsResponse AndroidDecoderWrapper::GetMoreSuggestions(
   KeepOldCandidates(*edit.before, edit.after.get());
   run.MarkMultiCharacterCandidates();
 
-  FinishEdit(std::move(edit), /*send_suggestions=*/true, response.mutable_metadata(),
+  FinishEdit(edit, /*send_suggestions=*/true, response.mutable_metadata(),  // not moved: see above
              response.mutable_client_diff());
   response.mutable_client_diff()->mutable_suggestion_diff()->set_more_suggestions(true);
   return response;
