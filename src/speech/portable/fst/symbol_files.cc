@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <fstream>
 #include <limits>
+#include <utility>
 #include <vector>
 
 #include "base/logging.h"
@@ -36,9 +37,11 @@ std::unique_ptr<fst::SymbolTable> Sort(const fst::SymbolTable& symbols) {
 
 std::unique_ptr<fst::SymbolTable> ReadTextSymbols(const std::string& path) {
   std::ifstream stream(path);
-  const auto symbols =
-      CheckSymbols(stream ? fst::SymbolTable::ReadText(stream, path) : nullptr, path);
-  return symbols == nullptr ? nullptr : Sort(*symbols);
+  auto symbols = CheckSymbols(stream ? fst::SymbolTable::ReadText(stream, path) : nullptr, path);
+  if (symbols == nullptr) return nullptr;
+  auto sorted = Sort(*symbols);
+  // Of symbols with the same key it has only one.
+  return sorted->NumSymbols() < symbols->NumSymbols() ? std::move(symbols) : std::move(sorted);
 }
 
 // The library allocates by the sizes that it finds.
