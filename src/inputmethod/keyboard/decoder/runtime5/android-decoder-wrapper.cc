@@ -99,7 +99,7 @@ SessionDecoderUtils AndroidDecoderWrapper::MakeDecoderUtils() const {
   return {parts_.decoder.get(), parts_.blacklist.get(), parts_.vocabulary_store.get()};
 }
 
-void AndroidDecoderWrapper::FinishEdit(Edit edit, bool send_suggestions,
+void AndroidDecoderWrapper::FinishEdit(const Edit& edit, bool send_suggestions,
                                        DecoderResponseMetadata* response_metadata,
                                        ClientDiff* client_diff) {
   const DecoderRequestMetadata& request = edit.request_metadata;
@@ -114,9 +114,9 @@ void AndroidDecoderWrapper::FinishEdit(Edit edit, bool send_suggestions,
   const TextSpan::Source source = composing_start < edit.after->spans_size()
                                       ? edit.after->spans(composing_start).source()
                                       : TextSpan::UNKNOWN;
-  parts_.context_store->UpdateInputContext(
-      edit.operation, std::move(edit.before), std::move(edit.after), request,
-      {send_suggestions, GetSuggestionDiffFilter()}, client_diff);
+  parts_.context_store->UpdateInputContext(edit.operation, edit.before, edit.after, request,
+                                           {send_suggestions, GetSuggestionDiffFilter()},
+                                           client_diff);
   response_metadata->set_span_source(source);
   if (client_diff->suggestion_diff().candidates_size() == 0) {
     parts_.key_correction->ClearKeyPredictions();

@@ -181,8 +181,8 @@ class AndroidDecoderWrapper {
 
   // Reports the edit and gives it to the store, which says what the client has to change. Without
   // `send_suggestions` the client's strip stays as it is.
-  void FinishEdit(Edit edit, bool send_suggestions, DecoderResponseMetadata* response_metadata,
-                  ClientDiff* client_diff);
+  void FinishEdit(const Edit& edit, bool send_suggestions,
+                  DecoderResponseMetadata* response_metadata, ClientDiff* client_diff);
   void LogNewSpans(const Edit& edit, const DecoderResponseMetadata& response_metadata);
   void LogToTrainingCache(const Edit& edit);
   // For the current kind of text field, or null.

@@ -5,9 +5,11 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <functional>
 #include <memory>
 #include <string>
 #include <string_view>
+#include <thread>
 #include <utility>
 #include <vector>
 
@@ -41,6 +43,7 @@ class Learner : public UserHistoryLearnerInterface {
  public:
   std::vector<std::string> texts;
   int applied = 0;
+  std::function<void()> meanwhile;  // happens once, before the next request is answered
 
   void LearnFromContextChange(const InputContext& old_context,
                               const InputContext& new_context) override {
@@ -49,6 +52,7 @@ class Learner : public UserHistoryLearnerInterface {
   }
   std::vector<std::string> ApplyPending(AndroidDecoderInterface*, bool release) override {
     ++applied;
+    if (meanwhile) std::thread(std::exchange(meanwhile, nullptr)).join();
     return release ? std::vector<std::string>{"allowed again"} : std::vector<std::string>();
   }
 
@@ -131,6 +135,14 @@ TEST_F(AndroidDecoderWrapperTest, LearnsFromWhatIsTyped) {
   EXPECT_THAT(learner_->texts, Contains("hi "));
   EXPECT_GT(learner_->applied, 0);
   EXPECT_THAT(log_->events, Contains("LogNewSpan"));
+}
+
+TEST_F(AndroidDecoderWrapperTest, SuggestionsThatComeTooLateChangeNothing) {
+  client_->Type("hi ");
+  learner_->meanwhile = [&] { client_->OpenField("new"); };
+  client_->Suggest();
+  EXPECT_EQ(client_->text(), "new");
+  EXPECT_TRUE(client_->Agrees());
 }
 
 TEST_F(AndroidDecoderWrapperTest, NeverLearnsPrivateText) {

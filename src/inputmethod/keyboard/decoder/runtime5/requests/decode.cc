@@ -2,7 +2,6 @@
 #include <cstdint>
 #include <limits>
 #include <string>
-#include <utility>
 
 #include "base/logging.h"
 #include "base/strings.h"
@@ -140,8 +139,7 @@ KeyboardDecoderResponse AndroidDecoderWrapper::Decode(const KeyboardDecoderReque
   parts_.key_correction->ClearKeyPredictions();
   DecoderResponseMetadata* const metadata = response.mutable_metadata();
   if (CanReuseCandidates(request, *edit.before)) {
-    FinishEdit(std::move(edit), /*send_suggestions=*/true, metadata,
-               response.mutable_client_diff());
+    FinishEdit(edit, /*send_suggestions=*/true, metadata, response.mutable_client_diff());
     return response;
   }
 
@@ -180,7 +178,6 @@ KeyboardDecoderResponse AndroidDecoderWrapper::Decode(const KeyboardDecoderReque
     AddLiteralCandidatesToComposing(context);
   }
   ReconcileSpanCandidate(context->mutable_spans(LastComposingSpanIndex(*context)));
-  // Not moved: another request may replace the text at once, and the run needs it to its end.
   FinishEdit(edit, /*send_suggestions=*/true, metadata, response.mutable_client_diff());
   return response;
 }
@@ -201,7 +198,7 @@ GetMoreSuggestionsResponse AndroidDecoderWrapper::GetMoreSuggestions(
   KeepOldCandidates(*edit.before, edit.after.get());
   run.MarkMultiCharacterCandidates();
 
-  FinishEdit(edit, /*send_suggestions=*/true, response.mutable_metadata(),  // not moved: see above
+  FinishEdit(edit, /*send_suggestions=*/true, response.mutable_metadata(),
              response.mutable_client_diff());
   response.mutable_client_diff()->mutable_suggestion_diff()->set_more_suggestions(true);
   return response;

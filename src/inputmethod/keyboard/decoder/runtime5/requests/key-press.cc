@@ -98,8 +98,7 @@ KeyPressResponse AndroidDecoderWrapper::OnKeyPress(const KeyPressRequest& reques
   const bool transliterating = mode == KeyboardRuntimeParams::KEYBOARD_MODE_TRANSLITERATION;
   if (transliterating) AddLiteralCandidatesToComposing(context);
 
-  FinishEdit(std::move(edit), /*send_suggestions=*/transliterating, metadata,
-             response.mutable_client_diff());
+  FinishEdit(edit, /*send_suggestions=*/transliterating, metadata, response.mutable_client_diff());
   if (morse_code > 0) {
     KeyboardDiff* const keyboard = response.mutable_client_diff()->mutable_keyboard_diff();
     keyboard->set_morse_code(morse_code);
@@ -196,7 +195,7 @@ ScrubDeleteResponse AndroidDecoderWrapper::OnScrubDelete(const ScrubDeleteReques
   LearnFromInputContextChange(*edit.before, context);
   CommitUserHistory(*context, /*release_blacklisted=*/false, metadata);
   SettleEdit(context);
-  FinishEdit(std::move(edit), /*send_suggestions=*/false, metadata, response.mutable_client_diff());
+  FinishEdit(edit, /*send_suggestions=*/false, metadata, response.mutable_client_diff());
   return response;
 }
 

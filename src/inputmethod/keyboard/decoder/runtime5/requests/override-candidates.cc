@@ -102,7 +102,7 @@ OverrideDecodedCandidatesResponse AndroidDecoderWrapper::OverrideDecodedCandidat
     *span->add_offered_candidates() = std::move(candidate);
   }
   ReconcileSpanCandidate(span);
-  FinishEdit(std::move(edit), /*send_suggestions=*/true, metadata, response.mutable_client_diff());
+  FinishEdit(edit, /*send_suggestions=*/true, metadata, response.mutable_client_diff());
   return response;
 }
 

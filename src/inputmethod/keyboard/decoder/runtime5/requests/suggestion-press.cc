@@ -1,7 +1,6 @@
 #include <optional>
 #include <set>
 #include <string>
-#include <utility>
 #include <vector>
 
 #include "base/logging.h"
@@ -40,7 +39,7 @@ SuggestionPressResponse AndroidDecoderWrapper::OnSuggestionPress(
     LearnFromInputContextChange(*edit.before, context);
   }
   SettleEdit(context);
-  FinishEdit(std::move(edit), /*send_suggestions=*/false, metadata, response.mutable_client_diff());
+  FinishEdit(edit, /*send_suggestions=*/false, metadata, response.mutable_client_diff());
   return response;
 }
 

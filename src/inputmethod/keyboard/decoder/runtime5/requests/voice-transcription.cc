@@ -1,5 +1,3 @@
-#include <utility>
-
 #include "inputmethod/keyboard/decoder/inputcontext/ic-utils.h"
 #include "inputmethod/keyboard/decoder/runtime5/android-decoder-wrapper.h"
 #include "inputmethod/keyboard/decoder/runtime5/transform/commit-transformer.h"
@@ -31,7 +29,7 @@ VoiceTranscriptionResponse AndroidDecoderWrapper::OnVoiceTranscription(
   LearnFromInputContextChange(*edit.before, context);
   CommitUserHistory(*edit.before, /*release_blacklisted=*/false, metadata);
   SettleEdit(context);
-  FinishEdit(std::move(edit), /*send_suggestions=*/false, metadata, response.mutable_client_diff());
+  FinishEdit(edit, /*send_suggestions=*/false, metadata, response.mutable_client_diff());
   return response;
 }
 
