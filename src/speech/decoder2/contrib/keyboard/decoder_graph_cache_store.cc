@@ -37,6 +37,7 @@ std::vector<int32_t> DecoderGraphCacheStore::GC(int64_t limit) {
   while (MemoryUsage() > limit && !queue_.empty()) {
     const Waiting first = queue_.front();
     queue_.pop_front();
+    if (num_spared_ > 0) --num_spared_;
     const int32_t last_use = states_[first.state].last_use;
     if (last_use == first.last_use) {
       Drop(first.state, &unused);
@@ -68,13 +69,15 @@ std::vector<int32_t> DecoderGraphCacheStore::DropIf(
     Drop(waiting.state, &unused);
     return true;
   };
-  queue_.erase(std::remove_if(queue_.begin(), queue_.end(), drop), queue_.end());
+  queue_.erase(std::remove_if(queue_.begin() + num_spared_, queue_.end(), drop), queue_.end());
+  num_spared_ = queue_.size();
   return unused;
 }
 
 void DecoderGraphCacheStore::Clear() {
   states_.clear();
   queue_.clear();
+  num_spared_ = 0;
   num_arcs_ = 0;
 }
 

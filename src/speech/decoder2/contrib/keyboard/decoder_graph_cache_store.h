@@ -3,6 +3,7 @@
 
 #include <fst/arc.h>
 
+#include <cstddef>
 #include <cstdint>
 #include <deque>
 #include <functional>
@@ -44,6 +45,8 @@ class DecoderGraphCacheStore {
   // Drops states until the memory is within the limit. Returns the numbers that are not in use any
   // more.
   std::vector<int32_t> GC(int64_t limit);
+  // The same for the states that `predicate` picks. States that it has spared before are not asked
+  // about again.
   std::vector<int32_t> DropIf(const std::function<bool(int32_t)>& predicate);
   void Clear();
 
@@ -60,6 +63,7 @@ class DecoderGraphCacheStore {
 
   std::deque<DecoderGraphCacheState> states_;  // by number; never moves, however many there are
   std::deque<Waiting> queue_;
+  size_t num_spared_ = 0;  // at the front of the queue, by DropIf
   int32_t num_trimmings_ = 0;
   int64_t num_arcs_ = 0;
 };

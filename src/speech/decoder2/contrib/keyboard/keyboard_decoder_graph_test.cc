@@ -117,6 +117,7 @@ TEST(KeyboardDecoderGraphTest, FollowsTheLastModel) {
                                      MatcherFactory(Sums(*model.lm, 20, 10)));
   const auto expect_costs = [&](const char* change) {
     graph.UpdateLastModel();
+    graph.GarbageCollect(graph.MemoryUsage() * 7 / 8);  // the oldest
     for (const auto& [word, count] : fixtures::SmallWordCounts()) {
       EXPECT_NEAR(CostInGraph(graph, {"good", word}), Cost(model, lm, {"good", word}), 0.005)
           << word << " after " << change;
