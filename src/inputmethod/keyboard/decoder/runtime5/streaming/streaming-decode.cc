@@ -123,16 +123,15 @@ StreamingDecoder::Results StreamingDecoder::RunDecoders(const InputContext& cont
 }
 
 // Who types fast presses the next key before suggestions were asked for behind the space.
-void StreamingDecoder::DecodeSkippedSpaces(const InputContext& context, Input* input) {
-  if (run_.skipped_space() == 0) return;
-  for (int points = run_.skipped_space(); points != 0;
-       points = run_.Advance(context, RunRules()) ? run_.skipped_space() : 0) {
-    const int num_later = run_.touch_data().touch_points_size() - points;
-    Input before = *input;
-    before.range = input->range.Narrowed(0, input->range.size() - num_later);
-    RunDecoders(context, before);
-    run_.SetFrames(points, decoders_.Get(1).GetSpatialLabelCount());
-  }
+void StreamingDecoder::DecodeSkippedSpace(const InputContext& context, Input* input) {
+  const int num_points = run_.skipped_space();
+  if (num_points == 0) return;
+  const int num_later = run_.touch_data().touch_points_size() - num_points;
+  Input before = *input;
+  before.range = input->range.Narrowed(0, input->range.size() - num_later);
+  RunDecoders(context, before);
+  run_.SetFrames(num_points, decoders_.Get(1).GetSpatialLabelCount());
+  run_.Advance(context, RunRules());  // finds the end of the word before
   input->reading = LiteralContext(context);
 }
 
@@ -221,7 +220,7 @@ bool StreamingDecoder::Decode(InputContext* context, Candidates* candidates,
   VLOG(2) << "last_active_decoder_id=" << active_locale_id_
           << ", is_empty_context=" << empty_context_;
   VLOG(2) << "Decode workers started " << timer.ElapsedMilliseconds() << " ms";
-  DecodeSkippedSpaces(*context, &input);
+  DecodeSkippedSpace(*context, &input);
   const Results results = RunDecoders(*context, input);
   VLOG(2) << "Decode workers done " << timer.ElapsedMilliseconds() << " ms";
   last_results_ =

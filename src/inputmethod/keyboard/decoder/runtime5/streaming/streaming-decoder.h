@@ -133,8 +133,8 @@ class StreamingDecoder : public AndroidDecoderInterface {
   Input PrepareInput(InputContext* context);
   fst::Reading LiteralContext(const InputContext& context) const;
   Results RunDecoders(const InputContext& context, const Input& input);
-  // Finds the ends of the words before them.
-  void DecodeSkippedSpaces(const InputContext& context, Input* input);
+  // Finds the end of the word before it.
+  void DecodeSkippedSpace(const InputContext& context, Input* input);
   // 0 when no language knows a word of the text.
   int ChooseDecoderForText(std::string_view text, int previous_id) const;
   void ChooseActiveDecoder(std::string_view text);
