@@ -212,30 +212,6 @@ bool IsForStrip(const DecodedCandidate& candidate) {
           candidate.is_autocorrection());
 }
 
-void AddSuggestions(const InputContext& before, const ShownText& after, DecoderOperation operation,
-                    ClientDiff* diff) {
-  SuggestionDiff* suggestions = diff->mutable_suggestion_diff();
-  suggestions->set_suggestion_mode(after.context.suggestion_mode());
-  const int last = LastComposingSpanIndex(after.context);
-  if (!after.has_composing || last < 0 || last >= after.context.spans_size()) return;
-
-  std::vector<int> shown;
-  if (operation == GetMoreSuggestions) {
-    suggestions->set_more_suggestions(true);
-    if (last < before.spans_size()) {
-      for (const DecodedCandidate& candidate : before.spans(last).candidates()) {
-        shown.push_back(candidate.candidate_id());
-      }
-    }
-  }
-  for (const DecodedCandidate& candidate : after.context.spans(last).candidates()) {
-    if (IsForStrip(candidate) &&
-        std::find(shown.begin(), shown.end(), candidate.candidate_id()) == shown.end()) {
-      *suggestions->add_candidates() = candidate;
-    }
-  }
-}
-
 // Several words that go on from what is typed, shown behind the cursor.
 void AddInlineSuggestion(const InputContext& after, ClientDiff* diff) {
   if (!IsCursorAtEndOfContext(after) || after.end_of_composing_span_index() > after.spans_size()) {
@@ -261,8 +237,7 @@ void AddInlineSuggestion(const InputContext& after, ClientDiff* diff) {
 
 }  // namespace
 
-ClientDiff BuildClientDiff(const InputContext& before, const InputContext& after,
-                           DecoderOperation operation) {
+ClientDiff BuildClientDiff(const InputContext& before, const InputContext& after) {
   const ShownText old_text(before);
   const ShownText new_text(after);
   ClientDiff diff;
@@ -272,9 +247,33 @@ ClientDiff BuildClientDiff(const InputContext& before, const InputContext& after
     diff.set_old_composing_text_after_cursor(old_text.composing.after_cursor);
   }
   AddKeyboardChanges(before, after, &diff);
-  AddSuggestions(before, new_text, operation, &diff);
   AddInlineSuggestion(after, &diff);
   return diff;
+}
+
+SuggestionDiff BuildSuggestionDiff(const InputContext& before, const InputContext& after,
+                                   DecoderOperation operation) {
+  SuggestionDiff suggestions;
+  suggestions.set_suggestion_mode(after.suggestion_mode());
+  const int last = LastComposingSpanIndex(after);
+  if (!ShowsComposingRegion(after) || last < 0 || last >= after.spans_size()) return suggestions;
+
+  std::vector<int> shown;
+  if (operation == GetMoreSuggestions) {
+    suggestions.set_more_suggestions(true);
+    if (last < before.spans_size()) {
+      for (const DecodedCandidate& candidate : before.spans(last).candidates()) {
+        shown.push_back(candidate.candidate_id());
+      }
+    }
+  }
+  for (const DecodedCandidate& candidate : after.spans(last).candidates()) {
+    if (IsForStrip(candidate) &&
+        std::find(shown.begin(), shown.end(), candidate.candidate_id()) == shown.end()) {
+      *suggestions.add_candidates() = candidate;
+    }
+  }
+  return suggestions;
 }
 
 ComposingText GetComposingTextAroundCursor(const InputContext& context) {

@@ -14,8 +14,11 @@ namespace decoder {
 // after it. Its old composing region goes by itself: the diff holds the new one whole, and of the
 // texts beside it only what changes. Where a context shows no composing region, what is composed
 // belongs to the texts beside the cursor.
-ClientDiff BuildClientDiff(const InputContext& before, const InputContext& after,
-                           DecoderOperation operation);
+ClientDiff BuildClientDiff(const InputContext& before, const InputContext& after);
+
+// What the client's strip shows of the new state; after GetMoreSuggestions only what is new.
+SuggestionDiff BuildSuggestionDiff(const InputContext& before, const InputContext& after,
+                                   DecoderOperation operation);
 
 struct ComposingText {
   std::string before_cursor;

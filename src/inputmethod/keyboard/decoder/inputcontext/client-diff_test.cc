@@ -31,7 +31,7 @@ TextField FieldOf(const InputContext& context) {
 }
 
 ClientDiff DiffOf(std::string_view before, std::string_view after) {
-  return BuildClientDiff(ContextOf(before), ContextOf(after), DecodeTouch);
+  return BuildClientDiff(ContextOf(before), ContextOf(after));
 }
 
 TEST(ClientDiffTest, TextFieldEndsWithTheNewText) {
@@ -68,7 +68,7 @@ TEST(ClientDiffTest, TextFieldEndsWithTheNewText) {
     const InputContext before = random_context();
     const InputContext after = random_context();
     TextField field = FieldOf(before);
-    const ClientDiff diff = BuildClientDiff(before, after, DecodeTouch);
+    const ClientDiff diff = BuildClientDiff(before, after);
     const std::string what = LineOf(before) + " to " + LineOf(after);
     ASSERT_TRUE(field.Apply(diff)) << what;
     ASSERT_EQ(field.line(), FieldOf(after).line()) << what;
@@ -89,7 +89,7 @@ TEST(ClientDiffTest, SaysOnlyWhatChanges) {
   InputContext corrected = ContextOf("so| |the| |[^]");
   corrected.mutable_spans(2)->set_source(TextSpan::AUTO_CORRECTION);
   const TextFieldDiff committed =
-      BuildClientDiff(ContextOf("so| |[teh^]"), corrected, DecodeTouch).text_field_diff();
+      BuildClientDiff(ContextOf("so| |[teh^]"), corrected).text_field_diff();
   EXPECT_EQ(committed.replaced_text_before(), "");
   EXPECT_EQ(committed.new_text_before(), "the ");
   EXPECT_EQ(committed.autocorrected_text(), "the");
@@ -106,9 +106,7 @@ TEST(ClientDiffTest, CommittedNewWord) {
   typed->set_kind(DecodedCandidate::KIND_TYPED_TEXT);
   typed->set_is_new_word(true);
   const auto is_new = [&](const char* after) {
-    return BuildClientDiff(before, ContextOf(after), DecodeTouch)
-        .text_field_diff()
-        .committed_new_word();
+    return BuildClientDiff(before, ContextOf(after)).text_field_diff().committed_new_word();
   };
   EXPECT_TRUE(is_new("teh| |[^]"));
   EXPECT_FALSE(is_new("the| |[^]"));
@@ -130,33 +128,28 @@ TEST(ClientDiffTest, SuggestionsForTheStrip) {
   add("hidden", DecodedCandidate::KIND_WORD)->set_hide_from_strip(true);
   add("these days", DecodedCandidate::KIND_INLINE_PHRASE);
   add("this week", DecodedCandidate::KIND_INLINE_PHRASE)->set_is_autocorrection(true);
-  const auto texts = [](const ClientDiff& diff) {
+  const auto texts = [](const SuggestionDiff& diff) {
     std::string all;
-    for (const DecodedCandidate& candidate : diff.suggestion_diff().candidates()) {
-      all += candidate.text() + ",";
-    }
+    for (const DecodedCandidate& candidate : diff.candidates()) all += candidate.text() + ",";
     return all;
   };
-  const ClientDiff diff = BuildClientDiff(ContextOf("so| |[t^]"), after, FetchSuggestions);
+  const SuggestionDiff diff = BuildSuggestionDiff(ContextOf("so| |[t^]"), after, FetchSuggestions);
   EXPECT_EQ(texts(diff), "the,th,this week,");
-  EXPECT_EQ(diff.suggestion_diff().suggestion_mode(), SUGGESTION_MODE_COMPLETION);
+  EXPECT_EQ(diff.suggestion_mode(), SUGGESTION_MODE_COMPLETION);
 
   InputContext before = after;
   before.mutable_spans(2)->mutable_candidates()->DeleteSubrange(1, 4);
-  const ClientDiff more = BuildClientDiff(before, after, GetMoreSuggestions);
+  const SuggestionDiff more = BuildSuggestionDiff(before, after, GetMoreSuggestions);
   EXPECT_EQ(texts(more), "th,this week,");
-  EXPECT_TRUE(more.suggestion_diff().more_suggestions());
+  EXPECT_TRUE(more.more_suggestions());
 
   // Inline, the part behind what is typed, also once the next word has begun.
   add("the same one", DecodedCandidate::KIND_INLINE_PHRASE);
-  EXPECT_EQ(
-      BuildClientDiff(before, after, FetchSuggestions).inline_suggestion_diff().completion_suffix(),
-      "e same one");
+  EXPECT_EQ(BuildClientDiff(before, after).inline_suggestion_diff().completion_suffix(),
+            "e same one");
   InputContext next = ContextOf("so| |the| |[sa^]");
   *next.mutable_spans(2)->mutable_candidates() = after.spans(2).candidates();
-  EXPECT_EQ(
-      BuildClientDiff(after, next, FetchSuggestions).inline_suggestion_diff().completion_suffix(),
-      "me one");
+  EXPECT_EQ(BuildClientDiff(after, next).inline_suggestion_diff().completion_suffix(), "me one");
 }
 
 TEST(ClientDiffTest, AlternativesOfADictationCountFromTheChangedText) {
@@ -164,7 +157,7 @@ TEST(ClientDiffTest, AlternativesOfADictationCountFromTheChangedText) {
   for (const int i : {2, 4}) {
     after.mutable_spans(i)->add_text_view_candidates()->set_length(i);
   }
-  const ClientDiff diff = BuildClientDiff(ContextOf("so| |[^]"), after, ProcessVoiceTranscription);
+  const ClientDiff diff = BuildClientDiff(ContextOf("so| |[^]"), after);
   EXPECT_EQ(diff.text_field_diff().new_text_before(), "two wörds");
   ASSERT_EQ(diff.text_view_suggestion_diff().candidates_size(), 2);
   EXPECT_EQ(diff.text_view_suggestion_diff().candidates(0).start(), 0);

@@ -97,8 +97,11 @@ void InputContextStore::UpdateInputContext(DecoderOperation operation,
     return;
   }
   Accept(operation, std::move(before), std::move(after), request_metadata);
-  *diff = BuildClientDiff(*before_last_change_, *current_, operation);
-  if (!options.send_suggestions) diff->clear_suggestion_diff();
+  *diff = BuildClientDiff(*before_last_change_, *current_);
+  if (options.send_suggestions) {
+    *diff->mutable_suggestion_diff() =
+        BuildSuggestionDiff(*before_last_change_, *current_, operation);
+  }
   diff->set_sequence_number(change_count_);
   PruneIfNeeded();
   if (options.filter != nullptr) options.filter->Filter(*current_, diff);
