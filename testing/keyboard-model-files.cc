@@ -65,6 +65,7 @@ FstModelParams LargeModelParams(const ModelExtras& extras) {
   keyboard_params->set_decoder_graph_cache_size(6 << 20);
   keyboard_params->set_decoder_graph_cache_gc_fraction(1);
   keyboard_params->set_state_table_max_size(200000);
+  keyboard_params->set_state_table_init_size(220000);  // while it grows, a key press waits
 
   auto* const bikey_params = params.mutable_bikey_model_params();
   bikey_params->set_spatial_score_scale(3);
