@@ -176,6 +176,9 @@ function(test_programs folder)
     set(suppressions suppressions=${CMAKE_SOURCE_DIR}/testing)
     set_tests_properties(${room} PROPERTIES ENVIRONMENT
       "LSAN_OPTIONS=${suppressions}/lsan.supp;TSAN_OPTIONS=${suppressions}/tsan.supp")
+    # The libraries are not instrumented: they only notice freed memory that has changed.
+    set_tests_properties(${room} PROPERTIES ENVIRONMENT_MODIFICATION
+      ASAN_OPTIONS=path_list_append:max_free_fill_size=4096)
   endforeach()
   if(TARGET quorble5_test)  # these load the library itself into a JVM
     set(lists ${CMAKE_SOURCE_DIR}/examples/data)
