@@ -90,6 +90,8 @@ std::optional<StreamingRun::Continuation> StreamingRun::Compare(const InputConte
   for (int i = start_; i < end; ++i) {
     const TextSpan& span = context.spans(i);
     const bool is_last = i == end - 1;
+    // Words are read together over a single space: a second one would count as part of a word.
+    if (i > start_ && IsSpace(span) && IsSpace(context.spans(i - 1))) return std::nullopt;
     if (!CompareSpan(span, is_last, rules, &num_points, &continuation)) return std::nullopt;
     const auto frames = frames_.find(num_points);
     if (frames != frames_.end()) {

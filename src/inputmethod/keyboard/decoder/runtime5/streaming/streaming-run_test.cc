@@ -74,6 +74,7 @@ TEST_F(StreamingRunTest, WordsEndWhereTheSpaceDoes) {
 TEST_F(StreamingRunTest, EndsWhereTheTextIsAnother) {
   Start(Typed("[teh^]"));
   ASSERT_TRUE(Decode(Typed("teh| |[^]")));
+  EXPECT_FALSE(StreamingRun(run_).Advance(Typed("teh| | |[^]"), rules_));
   const InputContext context = Typed("teh| |[ca^]");
   ASSERT_TRUE(Decode(context));
   EXPECT_TRUE(run_.Matches(context, rules_));
