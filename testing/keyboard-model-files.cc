@@ -62,10 +62,10 @@ FstModelParams LargeModelParams(const ModelExtras& extras) {
   keyboard_params->set_enable_first_key_omission(true);
   // Room for what a user types in a while: with less, a fifth of the work is to build the
   // same parts of the search graph again. Only what is too much goes: a little at a time.
-  keyboard_params->set_decoder_graph_cache_size(6 << 20);
+  keyboard_params->set_decoder_graph_cache_size(9 << 20);
   keyboard_params->set_decoder_graph_cache_gc_fraction(1);
-  keyboard_params->set_state_table_max_size(200000);
-  keyboard_params->set_state_table_init_size(220000);  // while it grows, a key press waits
+  keyboard_params->set_state_table_max_size(400000);
+  keyboard_params->set_state_table_init_size(240000);  // while it grows, a key press waits
 
   auto* const bikey_params = params.mutable_bikey_model_params();
   bikey_params->set_spatial_score_scale(3);
