@@ -200,6 +200,7 @@ BikeyModel::KeyCosts BikeyModel::GetKeyCosts(int point) const {
     return std::min(-params_.spatial_score_scale() * score, params_.max_key_cost());
   };
   KeyCosts costs;
+  costs.by_key.reserve(keyboard_->size());
   for (int key = 0; key < keyboard_->size(); ++key) costs.by_key.push_back(cost(key));
   costs.off_keyboard = is_wildcard(-1) ? 0 : params_.max_key_cost();
   return costs;
@@ -237,6 +238,7 @@ void BikeyModel::AddTap(int point, bool after_space) {
   }
   if (after_space || !(params_.pair_cost() < kImpossible)) return;
   std::vector<float> pair_costs;  // by key
+  pair_costs.reserve(key_costs.by_key.size());
   for (const float key_cost : key_costs.by_key) {
     pair_costs.push_back(key_cost < kImpossible ? params_.pair_cost() - key_cost : kImpossible);
   }
@@ -294,6 +296,7 @@ void BikeyModel::AddWayToTap(int point) {
   const int num_keys = keyboard_->size();
   const std::vector<float> pair_costs = GetPairCosts(point, key_costs);
   std::vector<float> transition_costs;  // by key
+  transition_costs.reserve(num_keys);
   for (int key = 0; key < num_keys; ++key) {
     transition_costs.push_back(labels_->TransitionCost({}, key, tap.key, key_change_cost));
   }
