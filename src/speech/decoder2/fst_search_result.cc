@@ -2,23 +2,21 @@
 
 #include <algorithm>
 
-#include "absl/container/flat_hash_set.h"
 #include "base/logging.h"
 
 namespace speech_decoder {
 
 bool CollectSegments(const Trace* trace, std::vector<Segment>* segments) {
-  absl::flat_hash_set<const Trace*> seen;
+  const Trace* half_way = trace;  // met again only in a circle
   bool complete = true;
-  for (; trace->prev != nullptr; trace = trace->prev) {
-    if (!seen.insert(trace).second) {
-      complete = false;
-      break;
-    }
+  for (int steps = 1; complete && trace->prev != nullptr; ++steps) {
     const Trace& prev = *trace->prev;
     const float graph_cost = trace->graph_cost - prev.graph_cost;
     segments->push_back({trace->ilabel, trace->olabel, prev.frame, trace->frame,
                          (trace->cost - prev.cost) - graph_cost, graph_cost});
+    trace = &prev;
+    if (steps % 2 == 0) half_way = half_way->prev;
+    complete = trace != half_way;
   }
   std::reverse(segments->begin(), segments->end());
   return complete;

@@ -84,7 +84,7 @@ class FstSearchIntermediateResultIterator {
 };
 
 // The steps that lead to a trace, oldest first. False when the chain bites its own tail; `segments`
-// then holds the steps up to there.
+// then holds the last steps, some of them twice.
 bool CollectSegments(const Trace* trace, std::vector<Segment>* segments);
 
 }  // namespace speech_decoder

@@ -310,6 +310,18 @@ TEST(FstSearchTest, LeavesACircleThatMakesPathsCheaper) {
   EXPECT_LT(decoder.search.GetResult(true)->best_cost(), 0);
 }
 
+TEST(FstSearchTest, ReadsNoEndlessPath) {
+  Trace traces[4];
+  for (int i = 1; i < 4; ++i) traces[i].prev = &traces[i - 1];
+  std::vector<Segment> segments;
+  EXPECT_TRUE(CollectSegments(&traces[3], &segments));
+  EXPECT_EQ(segments.size(), 3);
+  for (Trace& last : traces) {
+    traces[0].prev = &last;
+    EXPECT_FALSE(CollectSegments(&traces[3], &segments));
+  }
+}
+
 // Many equally good keys, as on a keyboard with several letters a key.
 TEST(FstSearchTest, HistogramKeepsTiesOfTheBest) {
   StdVectorFst fst;
