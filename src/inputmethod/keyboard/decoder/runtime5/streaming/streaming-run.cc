@@ -100,7 +100,7 @@ std::optional<StreamingRun::Continuation> StreamingRun::Compare(const InputConte
       continuation.span_ends[i - start_ - (ends_word_before ? 1 : 0)] = frames->second;
     } else if (!is_last && !IsSpace(span)) {
       return std::nullopt;
-    } else if (!is_last && continuation.skipped_space == 0) {
+    } else if (!is_last) {
       continuation.skipped_space = num_points;
     }
   }

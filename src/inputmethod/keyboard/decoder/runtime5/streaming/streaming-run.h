@@ -52,8 +52,8 @@ class StreamingRun {
   void MergeSpans(int begin, int end);
 
   bool empty() const { return touch_data_.touch_points().empty(); }
-  // The number of points up to the end of the first space at which the decoder did not stop, so that
-  // the end of the word before it is wrong; 0 when there is none.
+  // The number of points up to the end of a space at which the decoder did not stop, so that the end
+  // of the word before it is unknown; 0 when there is none.
   int skipped_space() const { return skipped_space_; }
   // The first span.
   int start() const { return start_; }
