@@ -217,6 +217,19 @@ TEST_F(TypedLinesTest, APickTakesThePlaceOfCommittedWords) {
   EXPECT_EQ(client_->text(), "if you want");
 }
 
+// The last letters may be followed by others before suggestions were asked for.
+TEST_F(TypedLinesTest, AFinishedWordHasSuggestionsOfItsOwn) {
+  for (const std::string start : {"", "w", "wan"}) {
+    client_->OpenField();
+    client_->Type("see " + start);
+    client_->set_suggests(false);
+    client_->Type(std::string("want ").substr(start.size()));
+    client_->set_suggests(true);
+    client_->Select(6, 6);
+    EXPECT_EQ(client_->suggestions()[0], "want") << start;
+  }
+}
+
 // Words that came without touches stand between those that the decoder reads together.
 TEST_F(TypedLinesTest, CorrectionsKeepWordsWithoutTouches) {
   client_->OpenField();

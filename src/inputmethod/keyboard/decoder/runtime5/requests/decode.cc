@@ -102,6 +102,17 @@ void KeepOldCandidates(const InputContext& before, InputContext* after) {
   }
 }
 
+// Who types fast presses the next key before suggestions were asked for: the candidates of the span
+// are for fewer letters then, or for the next word that could come there.
+bool AreCandidatesForText(const TextSpan& span) {
+  if (span.source() != TextSpan::TAP && span.source() != TextSpan::USER_EDIT) return true;
+  const auto is_typed_text = [&](const DecodedCandidate& candidate) {
+    return candidate.kind() == DecodedCandidate::KIND_TYPED_TEXT && candidate.text() == span.text();
+  };
+  return is_typed_text(span.typed_text_candidate()) ||
+         std::any_of(span.candidates().begin(), span.candidates().end(), is_typed_text);
+}
+
 int Sum(int64_t a, int64_t b) {
   constexpr int64_t kMax = std::numeric_limits<int>::max();
   return static_cast<int>(std::clamp<int64_t>(a + b, 0, kMax));
@@ -119,8 +130,8 @@ bool AndroidDecoderWrapper::CanReuseCandidates(const KeyboardDecoderRequest& req
     return false;
   }
   const TextSpan& span = context.spans(start);
-  if (!request.reuse_held_candidates() && span.source() != TextSpan::AUTO_CORRECTION &&
-      span.segment_id() <= 0) {
+  const bool is_finished = span.source() == TextSpan::AUTO_CORRECTION || span.segment_id() > 0;
+  if (!request.reuse_held_candidates() && !(is_finished && AreCandidatesForText(span))) {
     return false;
   }
   const SessionDecoderUtils utils = MakeDecoderUtils();
