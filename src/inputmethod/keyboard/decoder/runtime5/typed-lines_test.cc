@@ -230,6 +230,20 @@ TEST_F(TypedLinesTest, AFinishedWordHasSuggestionsOfItsOwn) {
   }
 }
 
+// The next words that were offered in its place are no suggestions for a dictated word.
+TEST_F(TypedLinesTest, ADictatedWordIsNotWhatWasOffered) {
+  client_->OpenField();
+  client_->Type("see ");
+  ASSERT_EQ(client_->suggestions()[0], "you");
+  client_->BeginDictation();
+  client_->Dictate("want", "");
+  client_->EndDictation();
+  client_->Pick("you");  // too late
+  EXPECT_EQ(client_->text(), "see want");
+  client_->Select(6, 6);
+  EXPECT_EQ(client_->suggestions()[0], "want");
+}
+
 // Words that came without touches stand between those that the decoder reads together.
 TEST_F(TypedLinesTest, CorrectionsKeepWordsWithoutTouches) {
   client_->OpenField();

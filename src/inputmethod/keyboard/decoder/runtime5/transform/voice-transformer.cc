@@ -259,6 +259,7 @@ void VoiceTransformer::ApplyPiece(const std::string& piece, const StreamingTextS
   TextSpanSetText(span, piece, /*strip_zero_width_spaces=*/true);
   span->set_source(TextSpan::VOICE_IME);
   span->clear_segment_id();  // of a text that the span has lost: this one is still pending
+  span->clear_candidates();  // they were for what could come here
   span->mutable_voice_info()->set_word_count(language_utils_->CountWords(piece));
   span->mutable_voice_info()->set_locale(streaming_span.locale());
   if (is_first) {
