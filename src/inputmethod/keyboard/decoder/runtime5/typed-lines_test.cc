@@ -244,6 +244,22 @@ TEST_F(TypedLinesTest, ADictatedWordIsNotWhatWasOffered) {
   EXPECT_EQ(client_->suggestions()[0], "want");
 }
 
+// What is dictated has no span of its own candidates while it may still change.
+TEST_F(TypedLinesTest, APickTakesThePlaceOfDictatedWords) {
+  const struct { const char *typed, *pick, *text; } kCases[] = {{"see ", "wanted", "see wanted "},
+                                                                {"see", " want", "see want "}};
+  for (const auto& c : kCases) {
+    client_->OpenField();
+    client_->Type(c.typed);
+    client_->BeginDictation();
+    client_->Dictate("", "want");
+    client_->Suggest();
+    ASSERT_TRUE(client_->Pick(c.pick));
+    EXPECT_EQ(client_->text(), c.text);
+    EXPECT_TRUE(client_->Agrees());
+  }
+}
+
 // Words that came without touches stand between those that the decoder reads together.
 TEST_F(TypedLinesTest, CorrectionsKeepWordsWithoutTouches) {
   client_->OpenField();

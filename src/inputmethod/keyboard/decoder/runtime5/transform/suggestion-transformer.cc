@@ -33,6 +33,20 @@ void PutCursorAtEnd(int span_index, InputContext* context) {
   }
 }
 
+// Dictated words that may still change stand before the span of the cursor, which has their
+// candidates. Returns how many spans are gone.
+int DeletePendingDictation(int cursor_span, InputContext* context) {
+  const int start = context->start_of_composing_span_index();
+  const auto is_dictated = [context](int i) {
+    return context->spans(i).source() == TextSpan::VOICE_IME && context->spans(i).segment_id() == 0;
+  };
+  if (start >= cursor_span || !is_dictated(cursor_span - 1)) return 0;
+  DeleteSpansOptions options;
+  options.repair_cursor = false;
+  DeleteSpans(start, cursor_span, options, context);
+  return cursor_span - start;
+}
+
 }  // namespace
 
 SuggestionTransformer::SuggestionTransformer(const LanguageUtilsInterface* language_utils,
@@ -100,6 +114,7 @@ void SuggestionTransformer::ApplyCandidate(int span_index, int candidate_index,
     return;
   }
 
+  if (before.text().empty()) span_index -= DeletePendingDictation(span_index, context);
   TextSpan* span = context->mutable_spans(span_index);
   span->Clear();
   span->set_source(source);
