@@ -204,6 +204,23 @@ TEST_F(TypedLinesTest, AGestureGoesOnFromTypedLetters) {
   EXPECT_EQ(client_->text(), "the good ");
 }
 
+// The gesture corrects the typed word before it, which then stands by itself.
+TEST_F(TypedLinesTest, PicksAfterAGestureLeaveNoWordTwice) {
+  const auto glide = [this] {
+    client_->OpenField();
+    client_->Type("see tha");
+    client_->Gesture("is");
+    return client_->suggestions();
+  };
+  for (const std::string& suggestion : glide()) {
+    glide();
+    ASSERT_EQ(client_->text(), "see that is");
+    ASSERT_TRUE(client_->Pick(suggestion));
+    const bool is_for_both = suggestion.find(' ') != std::string::npos;
+    EXPECT_EQ(client_->text(), (is_for_both ? "see " : "see that ") + suggestion + " ");
+  }
+}
+
 // What was offered may still be picked when its words were committed meanwhile.
 TEST_F(TypedLinesTest, APickTakesThePlaceOfCommittedWords) {
   KeyboardRuntimeParams params = fixtures::UsualRuntimeParams();

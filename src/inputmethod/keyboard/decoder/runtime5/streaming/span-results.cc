@@ -149,11 +149,10 @@ void ApplyGestureToSpan(const SpanGroup& group, TextSpan* span) {
   span->set_source(TextSpan::GESTURE);
   span->set_text(std::string(group.unit.text()));
   span->clear_typed_text_candidate();
-  if (group.is_only) {
-    // It went on from typed letters: the other candidates stand for both, too.
-    if (group.unit.spans() > 1) KeepAlternatives(group.unit.spans(), span);
-    return;
-  }
+  // It went on from typed letters: candidates that stand for more or fewer words than this one
+  // would not find them as they were.
+  if (group.is_last) KeepAlternatives(group.unit.spans(), span);
+  if (group.is_only) return;
   if (!group.is_last) span->clear_touch_data();
   DecodedCandidate* candidate = span->mutable_typed_text_candidate();
   *candidate = CandidateFromSpanGroup(group);
