@@ -204,6 +204,25 @@ TEST_F(TypedLinesTest, AGestureGoesOnFromTypedLetters) {
   EXPECT_EQ(client_->text(), "the good ");
 }
 
+TEST_F(TypedLinesTest, AGestureKeepsWhatWasTypedBefore) {
+  client_->OpenField();
+  client_->Type("zorb");
+  client_->Gesture("there");
+  ASSERT_EQ(client_->text(), "word there");
+  client_->Backspace();
+  EXPECT_EQ(client_->text(), "zorb");
+
+  KeyboardRuntimeParams params = fixtures::UsualRuntimeParams();
+  params.set_auto_correction(false);
+  client_->SetParams(params);
+  client_->OpenField();
+  client_->Type("tim");
+  client_->Gesture("is");
+  EXPECT_EQ(client_->text(), "tim is");
+  ASSERT_TRUE(client_->Pick("it's"));
+  EXPECT_EQ(client_->text(), "tim it's ");
+}
+
 // The gesture corrects the typed word before it, which then stands by itself.
 TEST_F(TypedLinesTest, PicksAfterAGestureLeaveNoWordTwice) {
   const auto glide = [this] {

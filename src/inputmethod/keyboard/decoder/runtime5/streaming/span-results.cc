@@ -1,7 +1,10 @@
 // How StreamingDecoder writes a chosen candidate into the text.
 
 #include <algorithm>
+#include <string>
+#include <string_view>
 #include <utility>
+#include <vector>
 
 #include "base/logging.h"
 #include "inputmethod/keyboard/decoder/base/text-span.h"
@@ -76,6 +79,26 @@ void KeepAlternatives(int num_spans, TextSpan* span) {
   span->mutable_candidates()->Swap(&kept);
 }
 
+// The words that were drawn, without those for the letters that were typed before them. Answers
+// whether the first candidate had one.
+bool KeepDrawnWords(TextSpan* span) {
+  google::protobuf::RepeatedPtrField<DecodedCandidate> candidates;
+  candidates.Swap(span->mutable_candidates());
+  bool is_first_cut = false;
+  for (DecodedCandidate& candidate : candidates) {
+    const std::vector<std::string_view> words = GetCandidateWords(candidate);
+    if (words.size() > 1 && CountLastSpans(candidate) > 1) {
+      is_first_cut |= span->candidates().empty();
+      candidate.set_text(std::string(words.back()));
+      candidate.clear_alignment();
+      candidate.clear_is_multi_word();
+      candidate.set_kind(DecodedCandidate::KIND_WORD);
+    }
+    if (!HasCandidate(*span, candidate)) *span->add_candidates() = std::move(candidate);
+  }
+  return is_first_cut;
+}
+
 // An automatic correction can still be changed to what else was offered.
 void AddAlternatives(int num_spans, TextSpan* span) {
   for (const DecodedCandidate& candidate : span->original_span().candidates()) {
@@ -145,7 +168,12 @@ void ApplyCandidateToSpan(const SpanGroup& group, int candidate_index, TextSpan:
 }
 
 void ApplyGestureToSpan(const SpanGroup& group, TextSpan* span) {
-  KeepOriginal(span);
+  TextSpan* const original = KeepOriginal(span);
+  if (group.unit.spans() > 1 && original->source() == TextSpan::AUTO_CORRECTION) {
+    // Typed letters were corrected when the gesture began: taken back, they are as they were typed.
+    TextSpan typed = original->original_span();
+    *original = std::move(typed);
+  }
   span->set_source(TextSpan::GESTURE);
   span->set_text(std::string(group.unit.text()));
   span->clear_typed_text_candidate();
@@ -200,6 +228,10 @@ void StreamingDecoder::ApplySpanResults(InputContext* context, int span_index, i
       candidate_index >= context->spans(span_index).candidates_size()) {
     LOG(ERROR) << "No candidate " << candidate_index << " in span " << span_index;
     return;
+  }
+  if (source == TextSpan::GESTURE && !all_spans && candidate_index == 0 &&
+      KeepDrawnWords(context->mutable_spans(span_index))) {
+    context->set_start_of_composing_span_index(span_index);
   }
   DecodedCandidate candidate = context->spans(span_index).candidates(candidate_index);
   RebuildAlignment(&candidate);
