@@ -91,6 +91,7 @@ bool StreamingDecoder::IsBadCandidateImpl(const DecodedCandidate& candidate,
   }
   if (AreBadWords(words, allow_user_words)) return true;
   const int longest = language_utils_->LongestListedPhrase();
+  preceding_text = preceding_text.substr(0, preceding_text.find_last_not_of(' ') + 1);
   if (longest < 2 || preceding_text.empty() || words.empty()) return false;
   std::vector<std::string> phrase = absl::StrSplit(Sv(LastWords(preceding_text, longest - 1)), ' ');
   phrase.insert(phrase.end(), words.begin(), words.end());

@@ -178,6 +178,7 @@ TEST_F(StreamingDecoderTest, BadWordsDontLead) {
   decoder_->SetDropBadTopCandidate(true);
   EXPECT_THAT(Texts(Decode(&context)), ElementsAre("cut", "but"));
   EXPECT_TRUE(decoder_->IsBadCandidate("alors", "oh so zut", true));
+  EXPECT_TRUE(decoder_->IsBadCandidate("alors", "oh so zut ", true)) << "as a next word";
   EXPECT_FALSE(decoder_->IsBadCandidate("alors", "so", true));
   last_->result.hypotheses = {Hypothesis({{"but", 5}}, -3)};
   EXPECT_TRUE(decoder_->Decode(&context, &candidates, nullptr));
