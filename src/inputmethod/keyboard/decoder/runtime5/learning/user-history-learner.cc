@@ -35,6 +35,12 @@ int32_t Multiply(int32_t a, int32_t b) {
   return static_cast<int32_t>(std::clamp(int64_t{a} * b, kMin, kMax));
 }
 
+std::vector<std::string> WordsOf(const TypedNgram& ngram) {
+  std::vector<std::string> words = SplitWords(ngram.context);
+  words.push_back(ngram.word);
+  return words;
+}
+
 }  // namespace
 
 UserHistoryLearner::UserHistoryLearner(Options options,
@@ -95,42 +101,81 @@ std::vector<std::string> UserHistoryLearner::ApplyPending(AndroidDecoderInterfac
 std::vector<std::string> UserHistoryLearner::Apply(AndroidDecoderInterface* decoder,
                                                    bool release_blacklisted) {
   std::vector<std::string> released;
-  const std::map<TypedNgram, Pending> pending = std::exchange(pending_, {});
+  const PendingNgrams pending = std::exchange(pending_, {});
   if (descriptors_.empty()) return released;
 
-  // As they were typed: a context counts only as far as its words are known, and while both what
-  // was taken back and what took its place are counted, the words before them seem to be typed
-  // twice.
-  std::vector<std::pair<const TypedNgram*, Pending>> in_order;
-  for (const auto& [ngram, counted] : pending) in_order.emplace_back(&ngram, counted);
-  std::sort(in_order.begin(), in_order.end(),
-            [](const auto& a, const auto& b) { return a.second.place < b.second.place; });
   const int64_t now = std::time(nullptr);
   Unlearnt unlearnt;
-  for (const auto& [ngram, counted] : in_order) {
-    Learn(decoder, *ngram, counted.count, now, &unlearnt);
-    if (release_blacklisted && counted.count > 0) ReleasePhrases(decoder, *ngram, &released);
+  for (const Change& change : Arrange(pending)) {
+    Learn(decoder, change, now, &unlearnt);
+    if (release_blacklisted && change.count > 0) ReleasePhrases(decoder, change.ngram, &released);
   }
   // Not before: where only the words around it have changed, a word was learnt again.
   for (const auto& [word, owners] : unlearnt) UpdateGreylist(decoder, word, -1, owners);
   return released;
 }
 
-void UserHistoryLearner::Learn(AndroidDecoderInterface* decoder, const TypedNgram& ngram,
-                               int32_t count, int64_t time, Unlearnt* unlearnt) const {
-  if (count < 0 && unlearning_rate_ == 0) return;
-  if (!ngram.starts_sentence) {
-    LearnWord(decoder, ngram.word, ngram.context, count, time, unlearnt);
+// A word that is counted less often than those behind it takes them with it, if only for a moment;
+// while more is counted than was typed, the words before it seem to be typed more often, for good.
+// So what was taken back goes first, from its last word on, and what stays, but behind other words,
+// is counted once more meanwhile. Then comes what was typed, in that order, for a context counts
+// only as far as its words are known.
+std::vector<UserHistoryLearner::Change> UserHistoryLearner::Arrange(
+    const PendingNgrams& pending) const {
+  std::vector<std::pair<int64_t, Change>> in_order;
+  for (const auto& [ngram, counted] : pending) {
+    const int64_t turn = counted.count < 0 ? -counted.place : counted.place;
+    in_order.push_back({turn, {ngram, counted.count}});
+  }
+  std::sort(in_order.begin(), in_order.end(),
+            [](const auto& a, const auto& b) { return a.first < b.first; });
+
+  std::vector<Change> changes, meanwhile;
+  for (auto& [turn, change] : in_order) {
+    if (change.count < 0 && unlearning_rate_ > 0) {
+      const std::vector<std::string> words = FindStayingWords(pending, change.ngram);
+      change.stays = !words.empty();
+      for (auto word = words.begin(); word != words.end(); ++word) {
+        const std::string context = absl::StrJoin(words.begin(), word, " ");
+        meanwhile.push_back({{*word, context}, -change.count, /*stays=*/true});
+      }
+    }
+    changes.push_back(std::move(change));
+  }
+  changes.insert(changes.begin(), meanwhile.begin(), meanwhile.end());
+  for (Change& change : meanwhile) change.count = -change.count;
+  changes.insert(changes.end(), meanwhile.rbegin(), meanwhile.rend());
+  return changes;
+}
+
+std::vector<std::string> UserHistoryLearner::FindStayingWords(const PendingNgrams& pending,
+                                                              const TypedNgram& ngram) {
+  const std::vector<std::string> words = WordsOf(ngram);
+  auto begin = words.end();
+  for (auto it = pending.lower_bound({ngram.word});
+       it != pending.end() && it->first.word == ngram.word; ++it) {
+    if (it->second.count < 0) continue;
+    const std::vector<std::string> others = WordsOf(it->first);
+    const auto same = std::mismatch(words.rbegin(), words.rend(), others.rbegin(), others.rend());
+    begin = std::min(begin, same.first.base());
+  }
+  return {begin, words.end()};
+}
+
+void UserHistoryLearner::Learn(AndroidDecoderInterface* decoder, const Change& change, int64_t time,
+                               Unlearnt* unlearnt) const {
+  if (change.count < 0 && unlearning_rate_ == 0) return;
+  if (!change.ngram.starts_sentence) {
+    LearnWord(decoder, change.ngram.word, change.ngram.context, change, time, unlearnt);
     return;
   }
-  std::vector<std::string> words = SplitWords(ngram.context);
-  words.push_back(ngram.word);
+  std::vector<std::string> words = WordsOf(change.ngram);
   std::string& first = words[words[0] == lm::kSentenceStartText && words.size() > 1 ? 1 : 0];
   first = FormAtSentenceStart(decoder, first);
   if (first.empty()) return;
   const std::string word = std::move(words.back());
   words.pop_back();
-  LearnWord(decoder, word, absl::StrJoin(words, " "), count, time, unlearnt);
+  LearnWord(decoder, word, absl::StrJoin(words, " "), change, time, unlearnt);
 }
 
 bool UserHistoryLearner::IsKnown(AndroidDecoderInterface* decoder, const std::string& word) const {
@@ -158,19 +203,20 @@ std::string UserHistoryLearner::FormAtSentenceStart(AndroidDecoderInterface* dec
 }
 
 void UserHistoryLearner::LearnWord(AndroidDecoderInterface* decoder, const std::string& word,
-                                   const std::string& context, int32_t count, int64_t time,
+                                   const std::string& context, const Change& change, int64_t time,
                                    Unlearnt* unlearnt) const {
   const std::vector<int> languages =
       decoder->GetDecodersContainingWord(word, /*main_lm_only=*/true);
-  if (count < 0 && languages.empty()) count = Multiply(count, unlearning_rate_);
+  const bool is_unlearnt = change.count < 0 && languages.empty() && !change.stays;
+  const int32_t count = is_unlearnt ? Multiply(change.count, unlearning_rate_) : change.count;
   const std::vector<int> targets = ChooseLanguages(decoder, languages, context);
   if (targets.empty()) return;
 
-  const bool greylists = decoding_context_->greylist();
+  const bool greylists = decoding_context_->greylist() && !change.stays;
   const auto find_owners = [&] {
     return decoder->GetDecodersContainingWord(word, /*main_lm_only=*/false);
   };
-  if (greylists && languages.empty() && count < 0) unlearnt->emplace(word, find_owners());
+  if (greylists && is_unlearnt) unlearnt->emplace(word, find_owners());
   std::set<std::string> taught;  // two languages may share a model
   for (const int id : targets) {
     const std::string& path = descriptors_.at(id).file_path();
@@ -227,9 +273,8 @@ void UserHistoryLearner::UpdateGreylist(AndroidDecoderInterface* decoder, const 
 // What the user types in spite of the blacklist is not unwanted any more.
 void UserHistoryLearner::ReleasePhrases(AndroidDecoderInterface* decoder, const TypedNgram& ngram,
                                         std::vector<std::string>* released) const {
-  std::vector<std::string> words = SplitWords(ngram.context);
-  if (!words.empty() && words[0] == lm::kSentenceStartText) words.erase(words.begin());
-  words.push_back(ngram.word);
+  std::vector<std::string> words = WordsOf(ngram);
+  if (words.size() > 1 && words[0] == lm::kSentenceStartText) words.erase(words.begin());
   std::string lower_case;  // of a first word that is known in both forms
   if (ngram.starts_sentence && language_utils_->IsTitleCase(words[0])) {
     lower_case = language_utils_->ToLowerCase(words[0]);

@@ -83,18 +83,29 @@ class UserHistoryLearner : public UserHistoryLearnerInterface {
     int32_t count = 0;
     int64_t place = 0;  // in the order of typing
   };
+  using PendingNgrams = std::map<TypedNgram, Pending>;
+  struct Change {
+    TypedNgram ngram;
+    int32_t count = 0;
+    bool stays = false;  // its word, behind other ones
+  };
 
   // All of these expect the lock.
   void Count(const TypedNgram& ngram, int32_t delta);
   std::vector<std::string> Apply(AndroidDecoderInterface* decoder, bool release_blacklisted);
   bool Flush(AndroidDecoderInterface* decoder) const;
 
+  std::vector<Change> Arrange(const PendingNgrams& pending) const;
+  // The words at the end of an n-gram with which one that was typed ends, too.
+  static std::vector<std::string> FindStayingWords(const PendingNgrams& pending,
+                                                   const TypedNgram& ngram);
   // New words that were taken back, with the languages that had learnt them.
   using Unlearnt = std::map<std::string, std::vector<int>>;
-  void Learn(AndroidDecoderInterface* decoder, const TypedNgram& ngram, int32_t count, int64_t time,
+  void Learn(AndroidDecoderInterface* decoder, const Change& change, int64_t time,
              Unlearnt* unlearnt) const;
   void LearnWord(AndroidDecoderInterface* decoder, const std::string& word,
-                 const std::string& context, int32_t count, int64_t time, Unlearnt* unlearnt) const;
+                 const std::string& context, const Change& change, int64_t time,
+                 Unlearnt* unlearnt) const;
   // The models of these languages in which the word is counted.
   std::vector<int> ChooseLanguages(AndroidDecoderInterface* decoder,
                                    const std::vector<int>& languages_of_word,
@@ -115,7 +126,7 @@ class UserHistoryLearner : public UserHistoryLearnerInterface {
   Mutex mutex_;
   int max_context_words_;
   bool lookup_flag_ = false;  // the user's own words count as known at sentence starts
-  std::map<TypedNgram, Pending> pending_;
+  PendingNgrams pending_;
   int64_t last_place_ = 0;
   std::map<int, LanguageModelDescriptor> descriptors_;  // by locale id
 };

@@ -152,10 +152,12 @@ TEST_F(UserHistoryLearnerTest, CountsWordsWithThoseBefore) {
   EXPECT_EQ(Apply(), ngrams);
   EXPECT_EQ(Learn("see you tonight at eight"), ngrams) << "all at once";
 
-  // An edit in the middle changes what follows, as far as an n-gram reaches.
+  // An edit in the middle changes what follows, as far as an n-gram reaches. "at eight" stays: it
+  // is counted once more meanwhile.
   Change("see you at eight");
-  EXPECT_THAT(Apply(), ElementsAre("tonight|see you -1", "at|you tonight -1", "eight|tonight at -1",
-                                   "at|see you", "eight|you at"));
+  EXPECT_THAT(Apply(), ElementsAre("at|", "eight|at", "at|", "eight|tonight at -1",
+                                   "at|you tonight -1", "tonight|see you -1", "at|see you",
+                                   "eight|you at", "at| -1", "eight|at -1", "at| -1"));
   Change("see them");
   Change("see you at eight");
   EXPECT_THAT(Apply(), IsEmpty()) << "what cancels out is not learnt";
@@ -227,7 +229,7 @@ TEST_F(UserHistoryLearnerTest, UnlearnsNewWordsFaster) {
   decoding_context_.SetRuntimeParams(params);
   Learn("zorblax see");
   Change("");
-  EXPECT_THAT(Apply(), ElementsAre("zorblax|<S> -2", "see|<S> zorblax -1"));
+  EXPECT_THAT(Apply(), ElementsAre("see|<S> zorblax -1", "zorblax|<S> -2"));
   EXPECT_EQ(blacklist_.GetGreylistWeight("zorblax"), 1);
   Learn("zorblax");
   EXPECT_EQ(blacklist_.GetGreylistWeight("zorblax"), 1);

@@ -157,6 +157,33 @@ TEST_F(UserWordsTest, AWordTypedAnewLeavesThoseBeforeItAlone) {
   }
 }
 
+TEST_F(UserWordsTest, WhatIsTakenBackLeavesWhatWasLearntBefore) {
+  const std::string text = "see you for hello world ";
+  for (int i = 0; i < 4; ++i) EXPECT_EQ(Type(text), text);
+  client_->Select(0, text.size());
+  client_->Backspace();
+  EXPECT_EQ(client_->text(), "");
+  EXPECT_EQ(Type(text), text);
+  client_->Select(0, 3);
+  client_->Type("able");
+  client_->Select(25, 25);
+  client_->Type("night ");
+  EXPECT_EQ(client_->text(), "able you for hello world night ");
+  client_->OpenField();
+  ASSERT_TRUE(decoders_.FlushPersonalizedDataToDisk());
+  const auto stored = lm::DynamicLm::Open(History(), {}, /*create_if_missing=*/false);
+  ASSERT_NE(stored, nullptr);
+  const struct {
+    std::string_view word, context;
+    int count;
+  } kCases[] = {{"see", "", 3},       {"you", "see", 3},       {"for", "see you", 3},
+                {"for", "you", 4},    {"hello", "you for", 4}, {"world", "for hello", 4},
+                {"world", "hello", 4}};
+  for (const auto& c : kCases) {
+    EXPECT_EQ(stored->GetNgramCount(c.word, c.context), c.count) << c.context << " " << c.word;
+  }
+}
+
 TEST_F(UserWordsTest, ForgetsWhatItIsTold) {
   for (int i = 0; i < 3; ++i) Type("see you zorblax hello ");
   decoders_.FlushPersonalizedDataToDisk();
@@ -248,6 +275,20 @@ TEST_F(HostsWordsTest, TheSessionFollowsAtTheNextKey) {
   EXPECT_FALSE(suggests("see you ", "zorblax"));
   host_.Clear(History());
   EXPECT_FALSE(suggests("quixoti", "quixotic"));
+}
+
+TEST_F(HostsWordsTest, AnEditBesideAWordNeitherBringsItBackNorWearsItOut) {
+  Type("you zorblax vexplor ");
+  Set("zorblax", 0);
+  Set("vexplor", 3);
+  for (const std::string_view word : {"see", "for", "see"}) {
+    client_->Select(0, client_->text().find(' '));
+    client_->Type(word);
+    client_->Select(client_->text().size(), client_->text().size());
+  }
+  EXPECT_EQ(client_->text(), "see zorblax vexplor ");
+  EXPECT_EQ(Count("zorblax"), 0);
+  EXPECT_EQ(Count("vexplor"), 3);
 }
 
 TEST_F(HostsWordsTest, TheHostEditsWhileTheUserTypes) {
