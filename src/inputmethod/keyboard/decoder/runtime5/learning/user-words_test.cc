@@ -184,6 +184,34 @@ TEST_F(UserWordsTest, WhatIsTakenBackLeavesWhatWasLearntBefore) {
   }
 }
 
+// Who mends the last word by hand has typed none of the others again, and taken none back: the
+// session keeps only the end of a long text, and a host may send only the end of it.
+TEST_F(UserWordsTest, WordsBeyondACutKeepTheirCount) {
+  const struct {
+    std::string word;
+    size_t length, sent;
+  } kCases[] = {{"zorblax", 150, 1000}, {"vexplor", 60, 13}};
+  for (const auto& c : kCases) {
+    std::string text = "see " + c.word + " ";
+    while (text.size() < c.length) text += "you see ";
+    Type(text + "ello");
+    client_->Select(text.size(), text.size());
+    client_->Type("h");
+    text += "hello";
+    ParseInputContextRequest request;
+    request.set_text_before_cut(c.sent < text.size());
+    request.set_text_before_selection(text.substr(text.size() - std::min(c.sent, text.size())));
+    request.set_use_stored_context(true);
+    *request.mutable_request_metadata() = client_->NextRequest();
+    decoders_.ParseInputContext(request);
+    client_->OpenField();
+    ASSERT_TRUE(decoders_.FlushPersonalizedDataToDisk());
+    const auto stored = lm::DynamicLm::Open(History(), {}, /*create_if_missing=*/false);
+    ASSERT_NE(stored, nullptr);
+    EXPECT_EQ(stored->GetNgramCount(c.word, ""), 1) << c.word;
+  }
+}
+
 TEST_F(UserWordsTest, ForgetsWhatItIsTold) {
   for (int i = 0; i < 3; ++i) Type("see you zorblax hello ");
   decoders_.FlushPersonalizedDataToDisk();

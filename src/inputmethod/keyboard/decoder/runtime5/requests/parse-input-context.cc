@@ -31,6 +31,18 @@ bool IsEmptyCursorSpanAlone(const InputContext& context) {
          context.spans(0).source() == TextSpan::AUTO_GENERATED;
 }
 
+// Whether both texts begin and end at the same places. Where one was cut and the other goes on, all
+// that only one of them has would seem to be new or gone.
+bool HaveSameEnds(const InputContext& a, const InputContext& b) {
+  if (a.spans().empty() || b.spans().empty()) return false;
+  const auto are_same = [](const TextSpan& x, const TextSpan& y) {
+    if (!x.at_cut_edge() && !y.at_cut_edge()) return true;
+    return x.at_cut_edge() == y.at_cut_edge() && x.text() == y.text();
+  };
+  return are_same(a.spans(0), b.spans(0)) &&
+         are_same(a.spans(a.spans_size() - 1), b.spans(b.spans_size() - 1));
+}
+
 bool HasText(const ParseInputContextRequest& request) {
   return !request.text_before_selection().empty() || !request.selected_text().empty() ||
          !request.text_after_selection().empty();
@@ -66,7 +78,7 @@ ParseInputContextResponse AndroidDecoderWrapper::ParseInputContext(
         !experiment_params_.Get()->use_request_context_for_learning()) {
       *request.mutable_input_context() = parts_.context_store->GetAbortedInputContext();
     }
-    if (!previous.spans().empty() && IsComposingOnlyEdit(previous, parsed)) {
+    if (HaveSameEnds(previous, parsed) && IsComposingOnlyEdit(previous, parsed)) {
       LearnFromInputContextChange(previous, &parsed);
     }
     CommitUserHistoryIfFresh();
