@@ -352,6 +352,22 @@ TEST_F(UserWordsTest, NeverStoresPrivateText) {
   EXPECT_FALSE(IsStored("how"));
 }
 
+// Learning may be switched on while a private text is still there.
+TEST_F(UserWordsTest, TextStaysPrivateWhileItIsThere) {
+  KeyboardRuntimeParams params = fixtures::UsualRuntimeParams();
+  params.set_user_history_learning(false);
+  client_->SetParams(params);
+  Type("see vexplor ");
+  client_->SetParams(fixtures::UsualRuntimeParams());
+  client_->Select(4, 4);
+  client_->Type("you ");
+  client_->Select(0, 0);
+  Type("hello zorblax ");
+  decoders_.FlushPersonalizedDataToDisk();
+  EXPECT_FALSE(IsStored("vexplor"));
+  EXPECT_TRUE(IsStored("zorblax"));
+}
+
 TEST_F(UserWordsTest, CorrectsLessWhoTakesItBack) {
   KeyboardRuntimeParams params = fixtures::UsualRuntimeParams();
   params.mutable_adaptation_settings()->mutable_autocorrection()->set_enabled(true);

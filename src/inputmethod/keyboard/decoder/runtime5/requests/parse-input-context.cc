@@ -83,7 +83,9 @@ ParseInputContextResponse AndroidDecoderWrapper::ParseInputContext(
     }
     CommitUserHistoryIfFresh();
   }
-  if (parts_.decoding_context->user_history_learning()) has_private_text_ = false;
+  // The same text may still hold what was typed in private.
+  const bool is_other_text = !request.use_stored_context() || !HasText(request);
+  if (is_other_text && parts_.decoding_context->user_history_learning()) has_private_text_ = false;
 
   ParseInputContextResponse response;
   ComposingText composing = GetComposingTextAroundCursor(parsed);
