@@ -14,7 +14,8 @@ namespace keyboard::decoder::lm {
 // calls. Whoever opens a path that is open gets the same model, so that nobody writes over what
 // another has changed.
 //
-// The model goes with the last of them, and what was not flushed is lost. Threads may use it side
+// The model goes with the last of them, and what was not flushed is lost. One that could not be
+// written, as on a full disk, stays for whoever opens its path next. Threads may use a model side
 // by side, each through its own Access.
 class SharedDynamicLm {
  public:

@@ -242,6 +242,33 @@ TEST_F(UserWordsTest, ForgetsWhatItIsTold) {
   EXPECT_THAT(decoders_.GetBlacklistedWords().words(), Not(Contains("night")));
 }
 
+TEST_F(UserWordsTest, WordsWaitForRoomOnTheDisk) {
+  Type("see you zorblax ");
+  client_->OpenField();
+  {
+    const fixtures::FullDisk disk(/*bytes=*/100);
+    Start();
+    EXPECT_FALSE(decoders_.FlushPersonalizedDataToDisk());
+  }
+  EXPECT_THAT(decoders_.GetLanguageModelsContainingTerms("zorblax"), Contains(history()));
+  EXPECT_TRUE(decoders_.FlushPersonalizedDataToDisk());
+  EXPECT_TRUE(IsStored("zorblax"));
+
+  const std::string file = fixtures::ReadFile(history());
+  for (const bool is_replaced : {false, true}) {  // by the host
+    Type("see you vexplor ");
+    client_->OpenField();
+    {
+      const fixtures::FullDisk disk(/*bytes=*/100);
+      decoders_.UnloadLanguageModel(History());
+    }
+    if (is_replaced) fixtures::WriteFile(history(), file);
+    EXPECT_TRUE(client_->LoadUserHistory("en", history()));
+    EXPECT_TRUE(decoders_.FlushPersonalizedDataToDisk());
+    EXPECT_EQ(IsStored("vexplor"), !is_replaced);
+  }
+}
+
 // As in the host's settings, where the user edits his words while the keyboard is up.
 class HostsWordsTest : public UserWordsTest {
  protected:
