@@ -20,6 +20,15 @@ std::filesystem::file_time_type WriteTime(const std::string& path) {
   return std::filesystem::last_write_time(path, error);
 }
 
+// Names the file in one way, whatever links and detours lead to it.
+LanguageModelDescriptor WithTruePath(LanguageModelDescriptor descriptor) {
+  std::error_code error;
+  const auto path = std::filesystem::weakly_canonical(
+      std::filesystem::absolute(descriptor.file_path(), error), error);
+  if (!error) descriptor.set_file_path(path.string());
+  return descriptor;
+}
+
 }  // namespace
 
 struct SharedDynamicLm::Model {
@@ -98,7 +107,7 @@ class SharedDynamicLm::Models {
 
 SharedDynamicLm::SharedDynamicLm(User user, const LanguageModelDescriptor& descriptor,
                                  const DynamicLm::Options& options)
-    : user_(user), descriptor_(descriptor), options_(options) {}
+    : user_(user), descriptor_(WithTruePath(descriptor)), options_(options) {}
 
 SharedDynamicLm::~SharedDynamicLm() {
   if (model_ != nullptr) Models::Get()->Remove(this);

@@ -313,6 +313,17 @@ TEST_F(HostsWordsTest, NoSideWritesOverWhatTheOtherHasChanged) {
   EXPECT_EQ(stored->GetNgramCount("vexplor", ""), 1);
 }
 
+// As on devices where a link leads to the folder of the user's files.
+TEST_F(HostsWordsTest, TheHostMayWriteThePathInAnotherWay) {
+  Type("see you zorblax ");
+  client_->OpenField();
+  LanguageModelDescriptor same = History();
+  same.set_file_path(user_.path() + "/./history");
+  host_.Clear(same);
+  ASSERT_TRUE(decoders_.FlushPersonalizedDataToDisk());
+  EXPECT_FALSE(IsStored("zorblax"));
+}
+
 TEST_F(HostsWordsTest, TheSessionFollowsAtTheNextKey) {
   for (int i = 0; i < 3; ++i) Type("see you zorblax ");
   client_->OpenField();
