@@ -3,7 +3,6 @@
 #include <fst/util.h>
 
 #include <fstream>
-#include <iterator>
 #include <limits>
 
 #include "absl/strings/ascii.h"
@@ -116,9 +115,8 @@ std::unique_ptr<WeightDiscounter> ReadWeightDiscounter(std::istream& stream,
 
 // What is there of a message is kept, even when the rest is not.
 bool ReadMessage(const std::string& path, google::protobuf::MessageLite* message) {
-  std::ifstream stream(path, std::ios::binary);
-  const std::string bytes{std::istreambuf_iterator<char>(stream), {}};
-  return stream.is_open() && !stream.bad() && message->ParseFromString(bytes);
+  std::string bytes;
+  return ReadWholeFile(path, &bytes) == FileReading::kDone && message->ParseFromString(bytes);
 }
 
 bool ReadMessage(std::istream& stream, google::protobuf::MessageLite* message) {

@@ -160,6 +160,23 @@ TEST_F(FstModelTest, SurvivesDamage) {
   }
 }
 
+// A folder opens like a file, and fails where a broken disk does.
+TEST_F(FstModelTest, SurvivesReadingErrors) {
+  ASSERT_NE(Load(), nullptr);
+  std::vector<std::filesystem::path> files;
+  for (const auto& file : std::filesystem::directory_iterator(directory_.path())) {
+    files.push_back(file.path());
+  }
+  for (const auto& file : files) {
+    std::filesystem::rename(file, Path("away"));
+    std::filesystem::create_directory(file);
+    Load();
+    GetLmContentVersion(directory_.path());
+    std::filesystem::remove(file);
+    std::filesystem::rename(Path("away"), file);
+  }
+}
+
 TEST_F(FstModelTest, RefusesUnfitModels) {
   const auto model = Load();
   const auto rewrite = [&](const std::function<void(FstModelParams*)>& change) {
