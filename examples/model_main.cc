@@ -96,7 +96,8 @@ int main(int argc, char** argv) {
       arguments.push_back(argument);
     }
   }
-  if (arguments.size() != 3 || arguments[0][0] == '-') {
+  // An empty folder is the root of the file system.
+  if (arguments.size() != 3 || arguments[0][0] == '-' || arguments[2].empty()) {
     std::cerr << kUsage;
     return 2;
   }
