@@ -2,10 +2,12 @@
 #include <cerrno>
 #include <cmath>
 #include <cstring>
+#include <filesystem>
 #include <fstream>
 #include <iostream>
 #include <optional>
 #include <string>
+#include <system_error>
 #include <vector>
 
 #include "absl/strings/numbers.h"
@@ -117,6 +119,8 @@ int main(int argc, char** argv) {
     std::cerr << arguments[0] << ": no word that the letters a to z can type\n";
     return 1;
   }
+  std::error_code error;
+  if (with_networks) std::filesystem::remove(arguments[2], error);  // it may be in use
   const bool written = with_networks ? fixtures::AddNetworks(model, params)->Write(arguments[2])
                                      : fixtures::WriteKeyboardModel(model, params, arguments[2]);
   if (!written) return 1;

@@ -98,8 +98,9 @@ bool WriteKeyboardModel(const KeyboardModel& model, const FstModelParams& params
   std::error_code error;
   std::filesystem::create_directories(directory, error);
   const std::string prefix = directory + "/";
-  for (const char* file :
-       {"lm.acc", "lm.csym", "literals.fst", "result_transform.fst", "syllables.bin"}) {
+  // Not written over: a keyboard that uses the old model has mapped its files.
+  for (const char* file : {"lexicon.fst", "lm.fst", "lm.acc", "lm.csym", "literals.fst",
+                           "result_transform.fst", "syllables.bin"}) {
     std::filesystem::remove(prefix + file, error);
   }
   const bool written =
