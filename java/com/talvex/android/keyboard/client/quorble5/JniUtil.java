@@ -7,7 +7,8 @@ final class JniUtil {
   }
 
   /**
-   * Comes before any other call. Crashes leave a record in this folder, whose path is in UTF-8.
+   * Comes before any other call. A crash leaves a serialised `CrashInfo` in the file `crash_info` of
+   * this folder, whose path is in UTF-8; the host takes it away.
    * Returns 0 when the library cannot be used.
    */
   static native int init(byte[] crashDirectory);

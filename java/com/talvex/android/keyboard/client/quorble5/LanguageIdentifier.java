@@ -1,10 +1,13 @@
 package com.talvex.android.keyboard.client.quorble5;
 
-/** Tells which language a text is in. A handle names an identifier from its creation to its release. */
+/**
+ * Tells which language a text is in. A handle names an identifier from its creation to its release.
+ * Its model is an embedding network (kind 1) or one of TensorFlow Lite (kind 2).
+ */
 final class LanguageIdentifier {
   static native byte[] identifyLanguageNative(byte[] request, long handle);
   static native byte[] identifyLanguagesNative(byte[] request, long handle);
-  static native long createLanguageIdentifierNative(byte[] request, int modelKind);
+  static native long createLanguageIdentifierNative(byte[] rawFileReadRequest, int modelKind);
   static native void releaseLanguageIdentifierNative(long handle);
   static native void setLanguageFilterNative(byte[] request, long handle);
 
