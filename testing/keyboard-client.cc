@@ -49,6 +49,7 @@ KeyboardRuntimeParams UsualRuntimeParams() {
   params.set_prune_trigger_depth(15);
   params.set_prune_kept_length(40);
   params.set_prune_kept_depth(2);
+  params.set_pruned_context_min_length(20);
   return params;
 }
 
@@ -161,8 +162,14 @@ void BasicKeyboardClient<Engine>::Press(const TouchPoint& touch) {
   *request.mutable_request_metadata() = NextRequest();
   *request.mutable_touch_data()->add_touch_points() = touch;
   request.mutable_touch_data()->mutable_touch_points(0)->set_time(time_);
-  Apply(engine_->OnKeyPress(request).client_diff());
-  if (suggests_) Suggest();
+  const KeyPressResponse response = engine_->OnKeyPress(request);
+  Apply(response.client_diff());
+  // The session keeps the end of a long text only, and the user may delete more than that.
+  if (response.metadata().needs_more_text()) {
+    Parse(/*is_same_field=*/true);
+  } else if (suggests_) {
+    Suggest();
+  }
 }
 
 template <typename Engine>
@@ -231,7 +238,9 @@ void BasicKeyboardClient<Engine>::Scrub(std::string_view text) {
   ScrubDeleteRequest request;
   *request.mutable_request_metadata() = NextRequest();
   request.set_text(std::string(text));
-  Apply(engine_->OnScrubDelete(request).client_diff());
+  const ScrubDeleteResponse response = engine_->OnScrubDelete(request);
+  Apply(response.client_diff());
+  if (response.metadata().needs_more_text()) Parse(/*is_same_field=*/true);
 }
 
 template <typename Engine>

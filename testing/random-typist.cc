@@ -236,12 +236,24 @@ class Typist {
     return wrong ? "a typed letter is in a separator" : "";
   }
 
+  // What was corrected may stay until the user picks what he had typed.
+  bool OffersTypedWord() const {
+    const InputContext context = client_.context();
+    return std::any_of(context.spans().begin(), context.spans().end(),
+                       [](const TextSpan& span) { return span.source() == TextSpan::REVERT; });
+  }
+
   std::string Backspace() {
     const CleanText old = Text();
     const int held = old.selected.empty() && Below(4) == 0 ? 1 + Below(30) : 0;
     done_ = absl::StrCat("backspace ", held);
+    const TextField field = client_.field();
     client_.Backspace(held);
     Transliterate();
+    if (held == 0 && !field.text_before_cursor().empty() &&
+        client_.field().text() == field.text() && !OffersTypedWord()) {
+      return "a backspace did nothing";
+    }
     const CleanText text = Text();
     MaybeSuggest();
     if (!options_.knows_corrections) return "";
@@ -486,6 +498,7 @@ KeyboardRuntimeParams RandomSettings(uint32_t choice) {
   params.set_prune_trigger_depth(forgets_soon ? 4 : 15);
   params.set_prune_kept_length(forgets_soon ? 5 : 40);
   params.set_prune_kept_depth(2);
+  params.set_pruned_context_min_length(forgets_soon ? 3 : 20);
   params.set_auto_correction(true);
   params.set_hide_composing(chosen());
   params.set_user_pref_predictions(chosen());

@@ -140,7 +140,8 @@ final class Keyboard {
         .setPruneTriggerLength(120)
         .setPruneTriggerDepth(15)
         .setPruneKeptLength(40)
-        .setPruneKeptDepth(2);
+        .setPruneKeptDepth(2)
+        .setPrunedContextMinLength(20);
   }
 
   void setRuntimeParams(KeyboardRuntimeParams params) {
@@ -166,9 +167,19 @@ final class Keyboard {
   void openField(String text) {
     leaveSpacesToKeyboard(false);
     field = new TextField(text);
+    showField(/* isSameField= */ false);
+    suggestions = List.of();
+    suggest();
+  }
+
+  /** Tells the library what stands in the text field. */
+  private void showField(boolean isSameField) {
     ParseInputContextRequest request =
         ParseInputContextRequest.newBuilder()
-            .setTextBeforeSelection(text)
+            .setTextBeforeSelection(field.textBeforeCursor())
+            .setSelectedText(field.selectedText())
+            .setTextAfterSelection(field.textAfterCursor())
+            .setUseStoredContext(isSameField)
             .setRequestMetadata(nextRequest())
             .setClientId(CLIENT_ID)
             .build();
@@ -183,8 +194,6 @@ final class Keyboard {
     } catch (InvalidProtocolBufferException e) {
       throw new IllegalStateException(e);
     }
-    suggestions = List.of();
-    suggest();
   }
 
   /** Taps the middle of the key of each character. */
@@ -277,10 +286,13 @@ final class Keyboard {
             .setRequestMetadata(nextRequest())
             .setClientId(CLIENT_ID)
             .build();
-    apply(
-        KeyPressResponse::parseFrom,
-        Decoder.onKeyPressNative(request.toByteArray()),
-        KeyPressResponse::getClientDiff);
+    KeyPressResponse response =
+        apply(
+            KeyPressResponse::parseFrom,
+            Decoder.onKeyPressNative(request.toByteArray()),
+            KeyPressResponse::getClientDiff);
+    // The library keeps the end of a long text only, and the user may delete more than that.
+    if (response.getMetadata().getNeedsMoreText()) showField(/* isSameField= */ true);
     suggest();
   }
 
@@ -306,19 +318,21 @@ final class Keyboard {
     T parse(byte[] bytes) throws InvalidProtocolBufferException;
   }
 
-  private <T> void apply(
+  private <T> T apply(
       Parser<T> parser, byte[] reply, java.util.function.Function<T, ClientDiff> diffOf) {
-    ClientDiff diff;
+    T response;
     try {
-      diff = diffOf.apply(parser.parse(reply));
+      response = parser.parse(reply);
     } catch (InvalidProtocolBufferException e) {
       throw new IllegalStateException(e);
     }
-    if (diff.getSequenceNumber() == 0) return;  // the request was stale
+    ClientDiff diff = diffOf.apply(response);
+    if (diff.getSequenceNumber() == 0) return response;  // the request was stale
     sequenceNumber = diff.getSequenceNumber();
     field.apply(diff);
     if (diff.hasSuggestionDiff()) suggestions = diff.getSuggestionDiff().getCandidatesList();
     if (diff.hasKeyboardDiff()) shiftMode = diff.getKeyboardDiff().getShiftMode();
+    return response;
   }
 
   /** What each request has to say about this keyboard. */

@@ -20,6 +20,7 @@ final class KeyboardTest {
     {"happy bir[birthday][to][you]", "Happy birthday to you |", "are"},
     {"{how}{are}{you}", "How are [you|]", "you"},
     {"good<<<<", "|", "I"},
+    {"good ".repeat(30) + "<".repeat(150), "|", "I"},
     {"{how},{are}", "How, [are|]", "are"},
     {"so, google.com ", "So, google.com |", "the"},
   };
