@@ -22,6 +22,7 @@ final class KeyboardTest {
     {"good<<<<", "|", "I"},
     {"good ".repeat(30) + "<".repeat(150), "|", "I"},
     {"{how},{are}", "How, [are|]", "are"},
+    {"see you.{how}", "See you. [How|]", "How"},
     {"so, google.com ", "So, google.com |", "the"},
   };
 
