@@ -393,7 +393,7 @@ final class Keyboard {
   private static KeyboardLanguageParams languageParams(String code) {
     return KeyboardLanguageParams.newBuilder()
         .setLanguageCode(code)
-        .setSeparatorCharacters(" .,!?:;\"()[]/")
+        .setSeparatorCharacters(" .,!?:;\"()[]")
         .setConnectorCharacters(".,!?)")  // a space stands between them and a word
         .setSentenceEndCharacters(".!?")
         .setWordInternalCharacters("'-")

@@ -24,6 +24,7 @@ final class KeyboardTest {
     {"{how},{are}", "How, [are|]", "are"},
     {"see you.{how}", "See you. [How|]", "How"},
     {"so, google.com ", "So, google.com |", "the"},
+    {"see google.com/teh ", "See google.com/teh |", "the"},
   };
 
   static void linesComeOutRight(String model, String folder) throws Exception {
