@@ -227,14 +227,16 @@ final class Keyboard {
     return false;
   }
 
-  /** A finger glides from key to key. */
+  /** A finger glides from key to key, past characters that have none. */
   void glide(String keys) {
     leaveSpacesToKeyboard(true);
     TouchData.Builder touches = TouchData.newBuilder().setIsGesture(true);
-    Key from = keyOf(keys.charAt(0));
+    Key from = null;
     TouchAction action = TouchAction.ACTION_DOWN;
     for (char code : keys.toCharArray()) {
-      Key to = keyOf(code);
+      Key to = keyOf(Character.toLowerCase(code));
+      if (to == null) continue;
+      if (from == null) from = to;
       for (int i = 1; i <= SAMPLES_PER_KEY; ++i) {
         float part = (float) i / SAMPLES_PER_KEY;
         time += MILLIS_PER_KEY / SAMPLES_PER_KEY;
@@ -249,6 +251,7 @@ final class Keyboard {
       }
       from = to;
     }
+    if (from == null) return;
     TouchPoint last = touches.getTouchPoints(touches.getTouchPointsCount() - 1);
     decode(touches.addTouchPoints(last.toBuilder().setAction(TouchAction.ACTION_UP)).build());
   }
