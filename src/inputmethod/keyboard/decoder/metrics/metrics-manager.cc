@@ -70,11 +70,10 @@ int64_t MetricsManager::GetCurrentClientId() const { return current_client_id; }
 
 template <typename Fill>
 void MetricsManager::Record(Fill fill) {
+  MetricsInfo info;
+  fill(&info);
   MutexLock lock(&mutex_);
-  if (!enabled_) return;
-  std::unique_ptr<MetricsInfo>& info = pending_[current_client_id];
-  if (info == nullptr) info = std::make_unique<MetricsInfo>();
-  fill(info.get());
+  if (enabled_) info.AppendToString(&pending_[current_client_id]);
 }
 
 template <typename Fill>
@@ -138,8 +137,9 @@ MetricsInfo MetricsManager::GetMetricsByClientId(int64_t client_id) {
     LOG(ERROR) << "Metrics logging is not enabled";
     return {};
   }
-  const auto pending = pending_.extract(client_id);
-  return pending ? std::move(*pending.mapped()) : MetricsInfo();
+  MetricsInfo info;
+  if (const auto pending = pending_.extract(client_id)) info.ParseFromString(pending.mapped());
+  return info;
 }
 
 MetricsArray MetricsManager::GetAllPendingMetrics() {
@@ -149,7 +149,7 @@ MetricsArray MetricsManager::GetAllPendingMetrics() {
     LOG(ERROR) << "Metrics logging is not enabled";
     return all;
   }
-  for (auto& [client_id, info] : pending_) *all.add_metrics() = std::move(*info);
+  for (const auto& [client_id, info] : pending_) all.add_metrics()->ParseFromString(info);
   pending_.clear();
   return all;
 }

@@ -2,7 +2,7 @@
 #define INPUTMETHOD_KEYBOARD_DECODER_METRICS_METRICS_MANAGER_H_
 
 #include <cstdint>
-#include <memory>
+#include <string>
 #include <string_view>
 
 #include "absl/container/flat_hash_map.h"
@@ -58,7 +58,8 @@ class MetricsManager {
 
   Mutex mutex_;
   bool enabled_ = false;
-  absl::flat_hash_map<int64_t, std::unique_ptr<MetricsInfo>> pending_;  // by client
+  // By client, a serialised MetricsInfo: as messages, they would take 20 times the memory.
+  absl::flat_hash_map<int64_t, std::string> pending_;
 };
 
 }  // namespace metrics
