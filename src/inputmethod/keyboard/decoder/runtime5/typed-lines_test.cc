@@ -168,6 +168,34 @@ TEST_F(TypedLinesTest, AddsMissingSpacesOnly) {
   }
 }
 
+// Whoever types "th1s" on a row of digits means it.
+TEST_F(TypedLinesTest, KeepsWordsWithDigits) {
+  constexpr int kRowHeight = 150;
+  KeyboardLayout layout = fixtures::QwertyLayout();
+  for (Key& key : *layout.mutable_keys()) key.set_y(key.y() + kRowHeight);
+  for (int i = 0; i < 10; ++i) {
+    Key digit = layout.keys(i);  // above the first row of letters
+    digit.set_code("1234567890"[i]);
+    digit.set_y(digit.y() - kRowHeight);
+    *layout.add_keys() = digit;
+  }
+  layout.set_height(layout.height() + kRowHeight);
+  decoders_.SetKeyboardLayout(layout);
+  for (const std::string word : {"th1s ", "tomorr0w ", "wha5 "}) {
+    client_->OpenField();
+    for (const char c : word) {
+      const auto key = std::find_if(layout.keys().begin(), layout.keys().end(),
+                                    [c](const Key& key) { return key.code() == c; });
+      TouchPoint touch = fixtures::Taps(" ").touch_points(0);
+      touch.set_tapped_code(c);
+      touch.set_x(key->x());
+      touch.set_y(key->y());
+      client_->Press(touch);
+    }
+    EXPECT_EQ(client_->text(), word);
+  }
+}
+
 // Between two keys the decoder keeps much: any mistake in it shows here.
 TEST_F(TypedLinesTest, SuggestionsOnTheWayChangeNothing) {
   for (const float deviation : {0.25, 0.4}) {
