@@ -54,8 +54,9 @@ FstModelParams LargeModelParams(const ModelExtras& extras) {
   FstModelParams params = SmallModelParams();
   params.mutable_search_params()->set_local_beam(17);
   params.mutable_search_params()->set_lattice_beam(17);
-  // Real words stay below; without a bound, 70 letters that are none take 100 MB more.
-  params.mutable_search_params()->set_max_arcs(20000);
+  // Where letters make no words, everything is equally likely, and a key press would take long.
+  // What real words come to is seldom beyond this, and their answers never are.
+  params.mutable_search_params()->set_max_arcs(3000);
   auto* const keyboard_params = params.mutable_search_params()->MutableExtension(
       speech_decoder::keyboard::KeyboardFstDecoderParams::id);
   keyboard_params->set_reset_omission_states(true);
