@@ -76,6 +76,10 @@ FstModelParams LargeModelParams(const ModelExtras& extras) {
   bikey_params->set_pair_cost(9);
   // A word costs this at its end when no space follows, so that "cannot" is no "can not".
   bikey_params->set_tap_special_cost_2(4.5);
+  // A long text that is no word is read at once when the cursor comes to it. What takes longer than
+  // this, in milliseconds, goes on with what is near the best.
+  bikey_params->set_beam_narrowing_time_limit(30);
+  bikey_params->set_max_beam_narrowing(8);
 
   // What keeps text as typed that is no word: a cost at its start, which its letters add to, and
   // one for each touch where the model has no literals or they fell out of the search.
