@@ -34,7 +34,7 @@ struct FileMutexes {
   }
 
   Mutex mutex;  // held only to look at the table
-  StringMap<std::shared_ptr<Mutex>> by_path;
+  StringMap<std::shared_ptr<Mutex>> by_path ABSL_GUARDED_BY(mutex);
 };
 
 }  // namespace

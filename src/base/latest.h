@@ -26,7 +26,7 @@ class Latest {
 
  private:
   mutable Mutex mutex_;
-  std::shared_ptr<const T> value_;
+  std::shared_ptr<const T> value_ ABSL_GUARDED_BY(mutex_);
 };
 
 #endif  // BASE_LATEST_H_

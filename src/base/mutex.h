@@ -4,6 +4,10 @@
 // The project's locks: abseil's, or the standard ones under ThreadSanitizer, which reports false
 // races through abseil's. A waiting writer keeps new readers out: never take one reader lock twice
 // on a thread.
+//
+// ABSL_GUARDED_BY and its like say what a lock is for; `./run locks` checks them.
+
+#include "absl/base/thread_annotations.h"
 
 #if defined(__SANITIZE_THREAD__)
 

@@ -20,8 +20,8 @@ constexpr int kMaxPasses = 4;
 // Never destroyed, nor are the values below: threads may still run while the process exits.
 struct Slots {
   Mutex mutex;
-  int next_free_key = 1;
-  Destructors destructors = {};
+  int next_free_key ABSL_GUARDED_BY(mutex) = 1;
+  Destructors destructors ABSL_GUARDED_BY(mutex) = {};
   pthread_key_t pthread_key;
 };
 
@@ -63,9 +63,9 @@ using ThreadValues = std::vector<std::shared_ptr<void>>;
 
 struct ThreadLocals {
   Mutex mutex;
-  int next_index = 0;
-  std::vector<int> free_indexes;
-  std::set<ThreadValues*> threads;
+  int next_index ABSL_GUARDED_BY(mutex) = 0;
+  std::vector<int> free_indexes ABSL_GUARDED_BY(mutex);
+  std::set<ThreadValues*> threads ABSL_GUARDED_BY(mutex);
 };
 
 ThreadLocals& GetThreadLocals() {

@@ -16,7 +16,8 @@ struct InitializerData {
 // Never destroyed, as are the other tables that threads may still use while the process exits.
 struct Registry {
   Mutex mutex;
-  std::map<std::pair<std::string, std::string>, InitializerData> initializers;
+  std::map<std::pair<std::string, std::string>, InitializerData> initializers
+      ABSL_GUARDED_BY(mutex);
 };
 
 Registry& GetRegistry() {

@@ -56,14 +56,14 @@ class ChannelState {
 
   bool TryRead(Waiter* reader, bool may_wait);
   bool TryWrite(Waiter* writer, bool may_wait);
-  void Notify(Waiter* waiter);
+  void Notify(Waiter* waiter) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
 
   const size_t capacity_;
   Mutex mutex_;
-  size_t count_ = 0;  // of buffered values
-  bool closed_ = false;
-  std::list<Waiter*> waiting_readers_;  // oldest first
-  std::list<Waiter*> waiting_writers_;
+  size_t count_ ABSL_GUARDED_BY(mutex_) = 0;  // of buffered values
+  bool closed_ ABSL_GUARDED_BY(mutex_) = false;
+  std::list<Waiter*> waiting_readers_ ABSL_GUARDED_BY(mutex_);  // oldest first
+  std::list<Waiter*> waiting_writers_ ABSL_GUARDED_BY(mutex_);
 };
 
 }  // namespace thread::internal

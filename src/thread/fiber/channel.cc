@@ -8,13 +8,16 @@
 namespace thread::internal {
 namespace {
 
-// Locks the waiter's selector, unless that has picked a case already.
-bool Claim(Waiter* waiter) {
+// Locks the waiter's selector, unless that has picked a case already. The compiler cannot follow
+// claims: they pass from function to function, two at a time.
+bool Claim(Waiter* waiter) ABSL_NO_THREAD_SAFETY_ANALYSIS {
   waiter->selector->mutex.Lock();
   if (waiter->selector->picked == Selector::kNone) return true;
   waiter->selector->mutex.Unlock();
   return false;
 }
+
+void Unclaim(Waiter* waiter) ABSL_NO_THREAD_SAFETY_ANALYSIS { waiter->selector->mutex.Unlock(); }
 
 // Finds a partner on the other side of the channel and claims both; null when there is none.
 Waiter* ClaimPair(const std::list<Waiter*>& partners, Waiter* waiter) {
@@ -25,7 +28,7 @@ Waiter* ClaimPair(const std::list<Waiter*>& partners, Waiter* waiter) {
     Waiter* const second = partner_first ? waiter : partner;
     if (!Claim(first)) continue;
     if (Claim(second)) return partner;
-    first->selector->mutex.Unlock();
+    Unclaim(first);
   }
   return nullptr;
 }
@@ -39,7 +42,7 @@ void ChannelState::Notify(Waiter* waiter) {
   waiting_writers_.remove(waiter);
   waiter->selector->picked = waiter->index;
   waiter->selector->condition.Signal();
-  waiter->selector->mutex.Unlock();
+  Unclaim(waiter);
 }
 
 bool ChannelState::TryRead(Waiter* reader, bool may_wait) {
@@ -73,7 +76,7 @@ bool ChannelState::TryRead(Waiter* reader, bool may_wait) {
     return true;
   }
   if (may_wait) waiting_readers_.push_back(reader);
-  reader->selector->mutex.Unlock();
+  Unclaim(reader);
   return false;
 }
 
@@ -95,7 +98,7 @@ bool ChannelState::TryWrite(Waiter* writer, bool may_wait) {
     return true;
   }
   if (may_wait) waiting_writers_.push_back(writer);
-  writer->selector->mutex.Unlock();
+  Unclaim(writer);
   return false;
 }
 

@@ -35,7 +35,7 @@ class BadWordServiceDelegator : public BadWordServiceInterface {
 
  private:
   Mutex mutex_;
-  BadWordServiceInterface* delegate_ = nullptr;
+  BadWordServiceInterface* delegate_ ABSL_GUARDED_BY(mutex_) = nullptr;
 };
 
 }  // namespace bad_word

@@ -92,8 +92,9 @@ bool KeyNeighbourhood::IsPointNearKeyForLabel(float x, float y, std::string_view
 }
 
 bool KeyNeighbourhood::IsPointNearKey(float x, float y, int key) const {
-  return key >= 0 && std::any_of(neighbours_[key].begin(), neighbours_[key].end(),
-                                 [&](int n) { return IsPointInKey(layout_.keys(n), x, y); });
+  return key >= 0 &&
+         std::any_of(neighbours_[key].begin(), neighbours_[key].end(),
+                     [&, &keys = layout_.keys()](int n) { return IsPointInKey(keys[n], x, y); });
 }
 
 bool KeyNeighbourhood::AreNeighbourKeys(int32_t code, int32_t other) const {

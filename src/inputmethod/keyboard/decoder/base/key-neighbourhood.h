@@ -30,15 +30,15 @@ class KeyNeighbourhood {
   bool AreNeighbourKeys(int32_t code, int32_t other) const;
 
  private:
-  int FindCode(int32_t code) const;
-  int FindLabel(std::string_view label) const;
-  bool IsPointNearKey(float x, float y, int key) const;
+  int FindCode(int32_t code) const ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  int FindLabel(std::string_view label) const ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  bool IsPointNearKey(float x, float y, int key) const ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
 
   mutable Mutex mutex_;
-  KeyboardLayout layout_;
-  std::vector<std::vector<int>> neighbours_;  // by key
-  absl::flat_hash_map<int32_t, int> by_code_;
-  StringMap<int> by_label_;
+  KeyboardLayout layout_ ABSL_GUARDED_BY(mutex_);
+  std::vector<std::vector<int>> neighbours_ ABSL_GUARDED_BY(mutex_);  // by key
+  absl::flat_hash_map<int32_t, int> by_code_ ABSL_GUARDED_BY(mutex_);
+  StringMap<int> by_label_ ABSL_GUARDED_BY(mutex_);
 };
 
 bool IsPointInKey(const Key& key, float x, float y);

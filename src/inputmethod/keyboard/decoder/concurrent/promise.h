@@ -58,8 +58,8 @@ class Deferred {
  private:
   const std::shared_ptr<thread::Channel<T>> channel_;
   Mutex mutex_;
-  bool fulfilled_ = false;
-  bool future_made_ = false;
+  bool fulfilled_ ABSL_GUARDED_BY(mutex_) = false;
+  bool future_made_ ABSL_GUARDED_BY(mutex_) = false;
 };
 
 }  // namespace keyboard::decoder::concurrent

@@ -36,10 +36,11 @@ class SingleThreadBackgroundWorker : public BackgroundWorker {
   const size_t limit_;
   Mutex mutex_;
   CondVar changed_;
-  std::deque<std::function<void()>> queue_;
-  bool stopping_ = false;
-  bool caller_runs_ = false;  // for want of a thread, one that queued a job runs the queue
-  std::thread thread_;        // last: it uses the others
+  std::deque<std::function<void()>> queue_ ABSL_GUARDED_BY(mutex_);
+  bool stopping_ ABSL_GUARDED_BY(mutex_) = false;
+  // For want of a thread, one that queued a job runs the queue.
+  bool caller_runs_ ABSL_GUARDED_BY(mutex_) = false;
+  std::thread thread_;  // last: it uses the others
 };
 
 }  // namespace keyboard::decoder::concurrent

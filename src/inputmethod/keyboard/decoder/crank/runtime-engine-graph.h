@@ -50,8 +50,8 @@ class RuntimeEngineGraph : public Dumpable {
   };
 
   mutable Mutex mutex_;
-  std::map<EngineType, Node> nodes_;
-  std::map<EngineType, EngineRuntimeParams> pending_params_;
+  std::map<EngineType, Node> nodes_ ABSL_GUARDED_BY(mutex_);
+  std::map<EngineType, EngineRuntimeParams> pending_params_ ABSL_GUARDED_BY(mutex_);
 };
 
 }  // namespace keyboard::decoder::crank

@@ -50,26 +50,30 @@ class InputContextStore : public InputContextStoreInterface {
     int kept_depth = 2;
   };
 
-  bool IsStale(const DecoderRequestMetadata& request_metadata) const;
+  bool IsStale(const DecoderRequestMetadata& request_metadata) const
+      ABSL_SHARED_LOCKS_REQUIRED(mutex_);
   void Accept(DecoderOperation operation, std::shared_ptr<const InputContext> before,
-              std::shared_ptr<InputContext> after, const DecoderRequestMetadata& request_metadata);
-  void PruneIfNeeded();
-  void RecordHistory(const InputContext& context);
+              std::shared_ptr<InputContext> after, const DecoderRequestMetadata& request_metadata)
+      ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  void PruneIfNeeded() ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  void RecordHistory(const InputContext& context) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
 
   const LanguageUtilsInterface* const language_utils_;
 
-  mutable Mutex mutex_;                    // for everything below
-  std::shared_ptr<InputContext> current_;  // does not change any more once an edit has it
-  std::shared_ptr<const InputContext> before_last_change_;
-  InputContext before_last_cut_;  // only with `keep_snapshot_`
-  InputContext aborted_;
-  std::deque<InputContext> history_;  // before cuts and resets, newest first
-  int32_t change_count_ = 0;
-  DecoderOperation last_operation_ = CreateOrResetDecoder;
-  int64_t last_timestamp_ = 0;
-  Limits limits_;
-  int history_size_ = 0;
-  bool keep_snapshot_ = false;
+  mutable Mutex mutex_;
+  // Does not change any more once an edit has it.
+  std::shared_ptr<InputContext> current_ ABSL_GUARDED_BY(mutex_);
+  std::shared_ptr<const InputContext> before_last_change_ ABSL_GUARDED_BY(mutex_);
+  InputContext before_last_cut_ ABSL_GUARDED_BY(mutex_);  // only with `keep_snapshot_`
+  InputContext aborted_ ABSL_GUARDED_BY(mutex_);
+  // Before cuts and resets, newest first.
+  std::deque<InputContext> history_ ABSL_GUARDED_BY(mutex_);
+  int32_t change_count_ ABSL_GUARDED_BY(mutex_) = 0;
+  DecoderOperation last_operation_ ABSL_GUARDED_BY(mutex_) = CreateOrResetDecoder;
+  int64_t last_timestamp_ ABSL_GUARDED_BY(mutex_) = 0;
+  Limits limits_ ABSL_GUARDED_BY(mutex_);
+  int history_size_ ABSL_GUARDED_BY(mutex_) = 0;
+  bool keep_snapshot_ ABSL_GUARDED_BY(mutex_) = false;
 };
 
 }  // namespace decoder

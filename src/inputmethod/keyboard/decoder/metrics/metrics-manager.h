@@ -57,9 +57,9 @@ class MetricsManager {
   void RecordNamed(MetricId id, Fill fill);
 
   Mutex mutex_;
-  bool enabled_ = false;
+  bool enabled_ ABSL_GUARDED_BY(mutex_) = false;
   // By client, a serialised MetricsInfo: as messages, they would take 20 times the memory.
-  absl::flat_hash_map<int64_t, std::string> pending_;
+  absl::flat_hash_map<int64_t, std::string> pending_ ABSL_GUARDED_BY(mutex_);
 };
 
 }  // namespace metrics

@@ -229,10 +229,12 @@ class AndroidDecoderWrapper {
   std::atomic<bool> has_private_text_{false};
 
   Mutex pending_models_mutex_;
-  std::vector<LanguageModelDescriptor> pending_models_;  // until their language has a main model
+  // Until their language has a main model.
+  std::vector<LanguageModelDescriptor> pending_models_ ABSL_GUARDED_BY(pending_models_mutex_);
 
   Mutex halvoren_mutex_;
-  std::shared_ptr<Halvoren> halvoren_;  // null until the host wants the edits
+  // Null until the host wants the edits.
+  std::shared_ptr<Halvoren> halvoren_ ABSL_GUARDED_BY(halvoren_mutex_);
 };
 
 }  // namespace decoder

@@ -83,10 +83,9 @@ void Decoders::CreateOrResetDecoder(std::vector<std::string> language_keys,
   while (SharesLanguage(language_keys)) retired_.Wait(&mutex_);
 }
 
-// Whether a session other than the current one does. The caller holds the lock.
 bool Decoders::SharesLanguage(const std::vector<std::string>& language_keys) const {
-  return std::any_of(sessions_.begin(), sessions_.end(), [&](const auto& session) {
-    return session.get() != current_ &&
+  return std::any_of(sessions_.begin(), sessions_.end(), [&, current = current_](auto& session) {
+    return session.get() != current &&
            std::find_first_of(session->language_keys.begin(), session->language_keys.end(),
                               language_keys.begin(),
                               language_keys.end()) != session->language_keys.end();

@@ -85,15 +85,18 @@ class Decoders {
   template <typename Operation>
   auto Forward(Operation operation);
 
-  bool SharesLanguage(const std::vector<std::string>& language_keys) const;
+  // Whether a session other than the current one does.
+  bool SharesLanguage(const std::vector<std::string>& language_keys) const
+      ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   void Retire(Session* session);
 
   Mutex retire_mutex_;  // one session is written at a time
 
   Mutex mutex_;
   CondVar retired_;
-  std::vector<std::unique_ptr<Session>> sessions_;  // the current one and those not yet gone
-  Session* current_ = nullptr;
+  // The current one and those not yet gone.
+  std::vector<std::unique_ptr<Session>> sessions_ ABSL_GUARDED_BY(mutex_);
+  Session* current_ ABSL_GUARDED_BY(mutex_) = nullptr;
 };
 
 }  // namespace decoder

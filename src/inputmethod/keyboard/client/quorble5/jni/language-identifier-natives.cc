@@ -48,8 +48,9 @@ class Identifiers {
 
  private:
   Mutex mutex_;
-  int64_t last_handle_ = 0;  // 0 names no identifier
-  absl::flat_hash_map<int64_t, std::shared_ptr<LanguageIdentifierWrapper>> identifiers_;
+  int64_t last_handle_ ABSL_GUARDED_BY(mutex_) = 0;  // 0 names no identifier
+  absl::flat_hash_map<int64_t, std::shared_ptr<LanguageIdentifierWrapper>> identifiers_
+      ABSL_GUARDED_BY(mutex_);
 };
 
 Identifiers& TheIdentifiers() {

@@ -34,7 +34,7 @@ class FeaturizerHolder {
 
  private:
   Mutex mutex_;
-  std::shared_ptr<const SpatialModelFeaturizer> featurizer_;
+  std::shared_ptr<const SpatialModelFeaturizer> featurizer_ ABSL_GUARDED_BY(mutex_);
 };
 
 FeaturizerHolder& TheFeaturizer() {

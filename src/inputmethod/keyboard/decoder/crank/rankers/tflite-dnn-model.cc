@@ -1,6 +1,7 @@
 #include "inputmethod/keyboard/decoder/crank/rankers/tflite-dnn-model.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "base/logging.h"
 
@@ -37,34 +38,33 @@ bool HoldsFloats(const TfLiteTensor* tensor, const char* what, int32_t size) {
 }  // namespace
 
 TFLiteDnnModel::TFLiteDnnModel(const std::string& path, const Shape& shape)
-    : shape_(shape), model_(tiv::TfliteModel::FromFile(path)) {
-  if (model_ == nullptr) {
-    LOG(ERROR) << "TFLiteDnnModel(): failed to initialize model " << path;
-    return;
-  }
-  ready_ = BuildInterpreter();
+    : shape_(shape),
+      model_(tiv::TfliteModel::FromFile(path)),
+      interpreter_(model_ == nullptr ? nullptr : BuildInterpreter()) {
+  if (model_ == nullptr) LOG(ERROR) << "TFLiteDnnModel(): failed to initialize model " << path;
 }
 
-bool TFLiteDnnModel::BuildInterpreter() {
-  interpreter_ = tiv::TfliteInterpreter::Create(model_.get(), Ops());
-  if (interpreter_ == nullptr || !interpreter_->AllocateTensors() ||
-      interpreter_->NumInputs() < 1 || interpreter_->NumOutputs() < 1) {
+std::unique_ptr<tiv::TfliteInterpreter> TFLiteDnnModel::BuildInterpreter() const {
+  auto interpreter = tiv::TfliteInterpreter::Create(model_.get(), Ops());
+  if (interpreter == nullptr || !interpreter->AllocateTensors() || interpreter->NumInputs() < 1 ||
+      interpreter->NumOutputs() < 1) {
     LOG(ERROR) << "BuildInterpreter(): could not load TFLiteInterpreter";
-    return false;
+    return nullptr;
   }
-  const TfLiteTensor* const input = interpreter_->Input(0);
-  const TfLiteTensor* const output = interpreter_->Output(0);
+  const TfLiteTensor* const input = interpreter->Input(0);
+  const TfLiteTensor* const output = interpreter->Output(0);
   const int32_t dims = std::max(shape_.dims, 2);  // the second one is looked at
-  return Expect("input tensor dim", dims, TfLiteTensorNumDims(input)) &&
-         Expect("input tensor size", shape_.input, TfLiteTensorDim(input, 1)) &&
-         HoldsFloats(input, "input", shape_.input) &&
-         Expect("output tensor dim", dims, TfLiteTensorNumDims(output)) &&
-         Expect("output tensor size", shape_.output, TfLiteTensorDim(output, 1)) &&
-         HoldsFloats(output, "output", shape_.output);
+  const bool fits = Expect("input tensor dim", dims, TfLiteTensorNumDims(input)) &&
+                    Expect("input tensor size", shape_.input, TfLiteTensorDim(input, 1)) &&
+                    HoldsFloats(input, "input", shape_.input) &&
+                    Expect("output tensor dim", dims, TfLiteTensorNumDims(output)) &&
+                    Expect("output tensor size", shape_.output, TfLiteTensorDim(output, 1)) &&
+                    HoldsFloats(output, "output", shape_.output);
+  return fits ? std::move(interpreter) : nullptr;
 }
 
 std::vector<float> TFLiteDnnModel::RunInference(const std::vector<float>& features) {
-  if (!ready_) {
+  if (!is_ready()) {
     LOG(ERROR) << "RunInferenceNotThreadSafe(): model is not ready.";
     return {};
   }

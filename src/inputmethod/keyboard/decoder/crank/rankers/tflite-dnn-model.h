@@ -23,20 +23,19 @@ class TFLiteDnnModel {
   TFLiteDnnModel(const std::string& path, const Shape& shape);
 
   // False when the file holds no network of this shape.
-  bool is_ready() const { return ready_; }
+  bool is_ready() const { return interpreter_ != nullptr; }
   const Shape& shape() const { return shape_; }
 
   // Empty after an ERROR line when the features don't fit.
   std::vector<float> RunInference(const std::vector<float>& features);
 
  private:
-  bool BuildInterpreter();
+  std::unique_ptr<tiv::TfliteInterpreter> BuildInterpreter() const;
 
   const Shape shape_;
-  std::unique_ptr<tiv::TfliteModel> model_;
+  const std::unique_ptr<tiv::TfliteModel> model_;
   Mutex mutex_;
-  std::unique_ptr<tiv::TfliteInterpreter> interpreter_;
-  bool ready_ = false;
+  const std::unique_ptr<tiv::TfliteInterpreter> interpreter_ ABSL_PT_GUARDED_BY(mutex_);
 };
 
 }  // namespace keyboard::decoder::crank

@@ -82,15 +82,15 @@ class DynamicLmManager {
     uint64_t known_version = 0;  // of its lexicon
   };
 
-  // These expect the lock. The second one makes a change that the caller knows of.
-  const SharedDynamicLm* Find(std::string_view path) const;
+  const SharedDynamicLm* Find(std::string_view path) const ABSL_SHARED_LOCKS_REQUIRED(mutex_);
+  // Makes a change that the caller knows of.
   template <typename Operation>
   static auto Change(Entry* entry, const Operation& operation);
 
   const android::DynamicLmParams params_;
   const DynamicLm::Options options_;
   mutable Mutex mutex_;  // comes before the locks of models
-  std::map<std::string, Entry, std::less<>> lms_;
+  std::map<std::string, Entry, std::less<>> lms_ ABSL_GUARDED_BY(mutex_);
 };
 
 }  // namespace keyboard::decoder::lm

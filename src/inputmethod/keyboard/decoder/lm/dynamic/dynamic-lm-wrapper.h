@@ -44,15 +44,18 @@ class DynamicLmWrapper {
   void UpdateTwiddler(const UpdateTwiddlerRequest& request);
 
  private:
-  // These expect the lock to be held. The second one leaves a line in the log when there is none.
-  const SharedDynamicLm* FindOpen(const LanguageModelDescriptor& descriptor) const;
-  const SharedDynamicLm* Find(const LanguageModelDescriptor& descriptor) const;
-  const SharedDynamicLm* FindOrOpen(const LanguageModelDescriptor& descriptor);
+  const SharedDynamicLm* FindOpen(const LanguageModelDescriptor& descriptor) const
+      ABSL_SHARED_LOCKS_REQUIRED(mutex_);
+  // Leaves a line in the log when there is none.
+  const SharedDynamicLm* Find(const LanguageModelDescriptor& descriptor) const
+      ABSL_SHARED_LOCKS_REQUIRED(mutex_);
+  const SharedDynamicLm* FindOrOpen(const LanguageModelDescriptor& descriptor)
+      ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
 
   const android::DynamicLmParams params_;
   const DynamicLm::Options options_;
   Mutex mutex_;  // comes before the locks of models and of the twiddler state
-  std::map<std::string, std::unique_ptr<SharedDynamicLm>> lms_;
+  std::map<std::string, std::unique_ptr<SharedDynamicLm>> lms_ ABSL_GUARDED_BY(mutex_);
 };
 
 }  // namespace keyboard::decoder::lm

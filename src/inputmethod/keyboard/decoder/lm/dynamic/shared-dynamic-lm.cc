@@ -32,7 +32,7 @@ LanguageModelDescriptor WithTruePath(LanguageModelDescriptor descriptor) {
 }  // namespace
 
 struct SharedDynamicLm::Model {
-  Mutex file_mutex;  // of who writes the file; comes before the other
+  Mutex file_mutex ABSL_ACQUIRED_BEFORE(mutex);  // of who writes the file
   Mutex mutex;
   std::unique_ptr<DynamicLm> lm;
   std::vector<const SharedDynamicLm*> users;  // the settings of the last one hold
@@ -102,7 +102,7 @@ class SharedDynamicLm::Models {
   }
 
   Mutex mutex_;
-  StringMap<std::shared_ptr<Model>> models_;
+  StringMap<std::shared_ptr<Model>> models_ ABSL_GUARDED_BY(mutex_);
 };
 
 SharedDynamicLm::SharedDynamicLm(User user, const LanguageModelDescriptor& descriptor,

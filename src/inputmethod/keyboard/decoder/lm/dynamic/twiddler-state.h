@@ -46,7 +46,7 @@ class TwiddlerState {
 
  private:
   mutable Mutex mutex_;
-  StringMap<Candidate> candidates_;
+  StringMap<Candidate> candidates_ ABSL_GUARDED_BY(mutex_);
 };
 
 // The one of the process; never destroyed.

@@ -58,16 +58,16 @@ class AdaptationLearner : public AdaptationLearnerInterface {
   AdaptationDebugState GetDebugState() override;
 
  private:
-  bool IsLearning() const;  // expects the lock
+  bool IsLearning() const ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
 
   const LanguageUtilsInterface* const language_utils_;
   const StatsLogger logger_;
   const StateStore store_;
 
-  Mutex flush_mutex_;  // held while files are written; comes before the other
+  Mutex flush_mutex_ ABSL_ACQUIRED_BEFORE(mutex_);  // held while files are written
   Mutex mutex_;
-  AdaptationSettings settings_;
-  std::map<int, std::unique_ptr<LocaleAdapter>> adapters_;  // by locale id
+  AdaptationSettings settings_ ABSL_GUARDED_BY(mutex_);
+  std::map<int, std::unique_ptr<LocaleAdapter>> adapters_ ABSL_GUARDED_BY(mutex_);  // by locale id
 };
 
 }  // namespace adaptation

@@ -460,8 +460,9 @@ std::unique_ptr<BadPhrasesInterface> FstPersonalizedDecoder::MakeBadPhrases() co
     case fst::BISE_LM: {
       const int32_t separator = symbols->Find("<epsilon>");
       return std::make_unique<SubwordBadPhrases>(
-          phrases, user_models_.get(), separator, [this, separator](std::string_view word) {
-            return SegmentAndAppend(*words_->segmenter(), word, separator);
+          phrases, user_models_.get(), separator,
+          [segmenter = words_->segmenter(), separator](std::string_view word) {
+            return SegmentAndAppend(*segmenter, word, separator);
           });
     }
   }

@@ -91,51 +91,52 @@ class FstPersonalizedDecoder : public PersonalizedDecoder {
   FstDecoderPerfStats GetPerfStats() const override;
 
  private:
-  // These want the mutex, exclusively.
   // False for words that cannot be used.
-  bool InitWords();
-  void ResetDecoders();
-  void DropModel();
+  bool InitWords() ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  void ResetDecoders() ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  void DropModel() ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   // False without a model or a layout, and when the model cannot be decoded with.
-  bool TryInitializeDecoder();
-  void ApplyAdaptationScale();
+  bool TryInitializeDecoder() ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  void ApplyAdaptationScale() ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   // Lets the search know that the user's words have changed.
-  void RefreshDecoder();
+  void RefreshDecoder() ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   // The host changes the user's words without asking any decoder.
-  void FollowChangesByOthers();
-  std::unique_ptr<BadPhrasesInterface> MakeBadPhrases() const;
-  float CompletionCost(TouchAction last_action) const;
+  void FollowChangesByOthers() ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  std::unique_ptr<BadPhrasesInterface> MakeBadPhrases() const ABSL_SHARED_LOCKS_REQUIRED(mutex_);
+  float CompletionCost(TouchAction last_action) const ABSL_SHARED_LOCKS_REQUIRED(mutex_);
   std::unique_ptr<fst::FstDecoderResultInterface> DecodeWithCompletions(
-      const TouchPointRange& range, const DecodeOptions& options);
+      const TouchPointRange& range, const DecodeOptions& options)
+      ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   fst::FstDecoderResultInterface* PredictNextWords(std::string_view context,
                                                    const LiteralOptions& options);
   // The cheapest predictions, with a mark after the context or after one of the words among them.
-  WordPredictions AddPunctuation(const std::string& context, WordPredictions predictions) const;
+  WordPredictions AddPunctuation(const std::string& context, WordPredictions predictions) const
+      ABSL_SHARED_LOCKS_REQUIRED(mutex_);
 
   const std::string locale_;
   const KeyboardDecoderParams decoder_params_;
   const std::unique_ptr<lm::DynamicLmManager> user_models_;  // locks itself
 
   mutable Mutex mutex_;
-  DecoderExperimentParams experiment_params_;
-  DecoderAdaptationParams adaptation_params_;
-  KeyboardLayout layout_;
+  DecoderExperimentParams experiment_params_ ABSL_GUARDED_BY(mutex_);
+  DecoderAdaptationParams adaptation_params_ ABSL_GUARDED_BY(mutex_);
+  KeyboardLayout layout_ ABSL_GUARDED_BY(mutex_);
 
   // The model, and from here on what is built over it. Each needs those before it.
-  std::string model_path_;
-  std::unique_ptr<const fst::FstModel> model_;  // null without one
-  speech_decoder::FstSearchParams search_params_;
-  std::unique_ptr<ModelWords> words_;
-  std::unique_ptr<DynamicOovWords> user_words_;
+  std::string model_path_ ABSL_GUARDED_BY(mutex_);
+  std::unique_ptr<const fst::FstModel> model_ ABSL_GUARDED_BY(mutex_);  // null without one
+  speech_decoder::FstSearchParams search_params_ ABSL_GUARDED_BY(mutex_);
+  std::unique_ptr<ModelWords> words_ ABSL_GUARDED_BY(mutex_);
+  std::unique_ptr<DynamicOovWords> user_words_ ABSL_GUARDED_BY(mutex_);
   // These stay until the next ones are built.
-  std::unique_ptr<fst::SpatialModel> spatial_model_;
-  NeuralModels neural_models_;
-  std::unique_ptr<DecodingStack> stack_;  // null until something is decoded
-  std::unique_ptr<LmScorer> scorer_;      // null until words are scored with it
-  std::unique_ptr<fst::FstDecoderResultInterface> last_result_;
+  std::unique_ptr<fst::SpatialModel> spatial_model_ ABSL_GUARDED_BY(mutex_);
+  NeuralModels neural_models_ ABSL_GUARDED_BY(mutex_);
+  std::unique_ptr<DecodingStack> stack_ ABSL_GUARDED_BY(mutex_);  // null until something is decoded
+  std::unique_ptr<LmScorer> scorer_ ABSL_GUARDED_BY(mutex_);  // null until words are scored with it
+  std::unique_ptr<fst::FstDecoderResultInterface> last_result_ ABSL_GUARDED_BY(mutex_);
 
   // The share of the literals' cost that the decoder bears; the spatial model bears the rest.
-  float decoder_weight_ratio_ = 0.5;
+  float decoder_weight_ratio_ ABSL_GUARDED_BY(mutex_) = 0.5;
 };
 
 }  // namespace decoder

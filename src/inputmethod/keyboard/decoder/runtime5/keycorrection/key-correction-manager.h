@@ -70,33 +70,36 @@ class KeyCorrectionManager {
   };
   struct Statistics;
 
-  // All with the lock held.
-  TapResult ProcessTap(const Tap& tap, int key_index);
-  TapResult JudgeTap(const Tap& tap, int key_index, int64_t time_delta);
-  int64_t TimeSinceLastTap(const Tap& tap);
-  bool ShouldKeyCorrect(const Tap& tap, const Key& key, int64_t time_delta);
-  std::optional<Key> FindBestKey(const Tap& tap, int key_index, int64_t time_delta);
-  float TimeFactor(int64_t time_delta) const;
-  int FindKeyIndexByCode(int32_t code) const;
+  TapResult ProcessTap(const Tap& tap, int key_index) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  TapResult JudgeTap(const Tap& tap, int key_index, int64_t time_delta)
+      ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  int64_t TimeSinceLastTap(const Tap& tap) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  bool ShouldKeyCorrect(const Tap& tap, const Key& key, int64_t time_delta)
+      ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  std::optional<Key> FindBestKey(const Tap& tap, int key_index, int64_t time_delta)
+      ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  float TimeFactor(int64_t time_delta) const ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  int FindKeyIndexByCode(int32_t code) const ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   void Record(std::string_view histogram, int value);
 
   PelltraxLoggerInterface* const pelltrax_logger_;
   const keycorrection::KeyCorrectionUtils utils_;
 
-  mutable Mutex mutex_;         // guards all below
-  KeyCorrectionParams params_;  // with every field set
-  std::unique_ptr<Statistics> statistics_;
+  mutable Mutex mutex_;
+  KeyCorrectionParams params_ ABSL_GUARDED_BY(mutex_);  // with every field set
+  std::unique_ptr<Statistics> statistics_ ABSL_GUARDED_BY(mutex_);
 
   // The models point to the layout and to each other; null without a valid layout.
-  KeyboardLayout layout_;
-  std::unique_ptr<keycorrection::KeyCorrectionSpatialModel> spatial_model_;
-  std::unique_ptr<keycorrection::KeyCorrectionLanguageModel> language_model_;
-  std::unique_ptr<keycorrection::KeyCorrectionVisualizer> visualizer_;
+  KeyboardLayout layout_ ABSL_GUARDED_BY(mutex_);
+  std::unique_ptr<keycorrection::KeyCorrectionSpatialModel> spatial_model_ ABSL_GUARDED_BY(mutex_);
+  std::unique_ptr<keycorrection::KeyCorrectionLanguageModel> language_model_
+      ABSL_GUARDED_BY(mutex_);
+  std::unique_ptr<keycorrection::KeyCorrectionVisualizer> visualizer_ ABSL_GUARDED_BY(mutex_);
 
-  std::optional<int64_t> last_tap_time_;
-  int64_t previous_tap_time_ = 0;
-  float last_tap_x_ = 0;
-  float last_tap_y_ = 0;
+  std::optional<int64_t> last_tap_time_ ABSL_GUARDED_BY(mutex_);
+  int64_t previous_tap_time_ ABSL_GUARDED_BY(mutex_) = 0;
+  float last_tap_x_ ABSL_GUARDED_BY(mutex_) = 0;
+  float last_tap_y_ ABSL_GUARDED_BY(mutex_) = 0;
 };
 
 }  // namespace decoder

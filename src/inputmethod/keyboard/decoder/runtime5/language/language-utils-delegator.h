@@ -109,8 +109,9 @@ class LanguageUtilsDelegator : public LanguageUtilsInterface {
   bool NeedsSeparatorAt(const InputContext& context, int end) const;
   void InsertAutoSeparator(int index, InputContext* context) const;
 
-  mutable Mutex mutex_;                 // for the names
-  std::vector<std::string> languages_;  // the number of each is its place, counted from 1
+  mutable Mutex mutex_;
+  // The number of each is its place, counted from 1.
+  std::vector<std::string> languages_ ABSL_GUARDED_BY(mutex_);
   std::map<std::string, std::unique_ptr<LanguageUtilsInterface>, std::less<>> delegates_;
   const LanguageUtilsInterface* primary_ = nullptr;  // one of the delegates
 };

@@ -71,9 +71,10 @@ class Blacklist : public BlacklistInterface {
   const Clock clock_;
   bool is_file_unread_ = false;  // guarded by the lock on the path
 
-  mutable Mutex mutex_;       // comes after the lock on the path
-  StringMap<int64_t> terms_;  // with the time when each was last blacklisted or asked for
-  StringMap<float> greylist_;
+  mutable Mutex mutex_;  // comes after the lock on the path
+  // With the time when each was last blacklisted or asked for.
+  StringMap<int64_t> terms_ ABSL_GUARDED_BY(mutex_);
+  StringMap<float> greylist_ ABSL_GUARDED_BY(mutex_);
 };
 
 }  // namespace decoder

@@ -90,10 +90,10 @@ class UserHistoryLearner : public UserHistoryLearnerInterface {
     bool stays = false;  // its word, behind other ones
   };
 
-  // All of these expect the lock.
-  void Count(const TypedNgram& ngram, int32_t delta);
-  std::vector<std::string> Apply(AndroidDecoderInterface* decoder, bool release_blacklisted);
-  bool Flush(AndroidDecoderInterface* decoder) const;
+  void Count(const TypedNgram& ngram, int32_t delta) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  std::vector<std::string> Apply(AndroidDecoderInterface* decoder, bool release_blacklisted)
+      ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  bool Flush(AndroidDecoderInterface* decoder) const ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
 
   std::vector<Change> Arrange(const PendingNgrams& pending) const;
   // The words at the end of an n-gram with which one that was typed ends, too.
@@ -102,21 +102,26 @@ class UserHistoryLearner : public UserHistoryLearnerInterface {
   // New words that were taken back, with the languages that had learnt them.
   using Unlearnt = std::map<std::string, std::vector<int>>;
   void Learn(AndroidDecoderInterface* decoder, const Change& change, int64_t time,
-             Unlearnt* unlearnt) const;
+             Unlearnt* unlearnt) const ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   void LearnWord(AndroidDecoderInterface* decoder, const std::string& word,
                  const std::string& context, const Change& change, int64_t time,
-                 Unlearnt* unlearnt) const;
+                 Unlearnt* unlearnt) const ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   // The models of these languages in which the word is counted.
   std::vector<int> ChooseLanguages(AndroidDecoderInterface* decoder,
                                    const std::vector<int>& languages_of_word,
-                                   const std::string& context) const;
+                                   const std::string& context) const
+      ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   void UpdateGreylist(AndroidDecoderInterface* decoder, const std::string& word, int32_t count,
-                      const std::vector<int>& languages) const;
+                      const std::vector<int>& languages) const
+      ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   // The form in which the first word of a sentence is learnt; empty when that can't be told.
-  std::string FormAtSentenceStart(AndroidDecoderInterface* decoder, const std::string& word) const;
-  bool IsKnown(AndroidDecoderInterface* decoder, const std::string& word) const;
+  std::string FormAtSentenceStart(AndroidDecoderInterface* decoder, const std::string& word) const
+      ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  bool IsKnown(AndroidDecoderInterface* decoder, const std::string& word) const
+      ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   void ReleasePhrases(AndroidDecoderInterface* decoder, const TypedNgram& ngram,
-                      std::vector<std::string>* released) const;
+                      std::vector<std::string>* released) const
+      ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
 
   const LanguageUtilsInterface* const language_utils_;
   const DecodingContext* const decoding_context_;
@@ -124,11 +129,12 @@ class UserHistoryLearner : public UserHistoryLearnerInterface {
   const int unlearning_rate_;
 
   Mutex mutex_;
-  int max_context_words_;
-  bool lookup_flag_ = false;  // the user's own words count as known at sentence starts
-  PendingNgrams pending_;
-  int64_t last_place_ = 0;
-  std::map<int, LanguageModelDescriptor> descriptors_;  // by locale id
+  int max_context_words_ ABSL_GUARDED_BY(mutex_);
+  // The user's own words count as known at sentence starts.
+  bool lookup_flag_ ABSL_GUARDED_BY(mutex_) = false;
+  PendingNgrams pending_ ABSL_GUARDED_BY(mutex_);
+  int64_t last_place_ ABSL_GUARDED_BY(mutex_) = 0;
+  std::map<int, LanguageModelDescriptor> descriptors_ ABSL_GUARDED_BY(mutex_);  // by locale id
 };
 
 }  // namespace decoder

@@ -55,14 +55,15 @@ class VocabularyStore : public VocabularyStoreInterface {
 
  private:
   bool IsMoreThanTypedOnce(std::string_view word, int32_t mask) const;
-  int TypeOf(const std::string& path) const;  // expects the lock
+  int TypeOf(const std::string& path) const ABSL_SHARED_LOCKS_REQUIRED(mutex_);
 
   AndroidDecoderInterface* const decoder_;
   UserHistoryLearnerInterface* const learner_;
   const LanguageUtilsInterface* const language_utils_;
 
   mutable Mutex mutex_;
-  std::map<int, std::vector<std::string>> paths_;  // by type, none of them empty
+  // By type, none of them empty.
+  std::map<int, std::vector<std::string>> paths_ ABSL_GUARDED_BY(mutex_);
 };
 
 }  // namespace decoder

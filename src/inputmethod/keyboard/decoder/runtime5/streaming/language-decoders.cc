@@ -43,7 +43,7 @@ class SharedWork {
   std::atomic<int> next_{1};
   Mutex mutex_;
   CondVar done_;
-  int num_done_ = 0;
+  int num_done_ ABSL_GUARDED_BY(mutex_) = 0;
 };
 
 }  // namespace

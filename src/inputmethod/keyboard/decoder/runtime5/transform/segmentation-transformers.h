@@ -59,7 +59,7 @@ class SegmentationTransformersProxy : public SegmentationTransformersInterface {
   std::shared_ptr<const SegmentationTransformersInterface> transformer() const;
 
   mutable Mutex mutex_;  // held only to copy or replace the pointer
-  std::shared_ptr<const SegmentationTransformersInterface> transformer_;
+  std::shared_ptr<const SegmentationTransformersInterface> transformer_ ABSL_GUARDED_BY(mutex_);
 };
 
 }  // namespace decoder
