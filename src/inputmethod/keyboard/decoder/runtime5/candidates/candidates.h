@@ -5,6 +5,7 @@
 
 #include <algorithm>
 
+#include "absl/functional/function_ref.h"
 #include "inputmethod/keyboard/decoder/proto/keyboard-decoder.pb.h"
 
 namespace keyboard {
@@ -16,8 +17,8 @@ namespace decoder {
 using Candidates = google::protobuf::RepeatedPtrField<DecodedCandidate>;
 
 // The candidates stay where they are in memory: `condition` may remember views of their texts.
-template <typename Condition>
-void EraseIf(Candidates* candidates, Condition condition) {
+inline void EraseIf(Candidates* candidates,
+                    absl::FunctionRef<bool(const DecodedCandidate&)> condition) {
   int num_kept = 0;
   for (int i = 0; i < candidates->size(); ++i) {
     if (!condition((*candidates)[i])) candidates->SwapElements(num_kept++, i);

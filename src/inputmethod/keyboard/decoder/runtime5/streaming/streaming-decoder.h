@@ -114,60 +114,79 @@ class StreamingDecoder : public AndroidDecoderInterface {
 
   // Models and settings: streaming-decoder.cc
 
-  const fst::FstModelParams& ActiveParams() const { return decoders_.Params(active_locale_id_); }
+  const fst::FstModelParams& ActiveParams() const ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_) {
+    return decoders_.Params(active_locale_id_);
+  }
   const fst::FstModelParams* FindParamsOverride(std::string_view locale,
                                                 std::string_view variant) const;
-  void SetWorkerExperimentParams();
+  void SetWorkerExperimentParams() ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   void SetFresh(bool fresh);
-  bool AreBadWords(absl::Span<const std::string> words, bool allow_user_words);
-  bool PredictsPunctuation(std::string_view text);
-  bool IsWordKnownToDecoder(int id, std::string_view word) const;
+  bool AreBadWords(absl::Span<const std::string> words, bool allow_user_words)
+      ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  bool PredictsPunctuation(std::string_view text) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  bool IsWordKnownToDecoder(int id, std::string_view word) const
+      ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   // The ids of all that know it.
-  void AddDecodersKnowingWord(std::string_view word, TextSpan* span) const;
+  void AddDecodersKnowingWord(std::string_view word, TextSpan* span) const
+      ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
 
   // The run and its results: streaming-decode.cc
 
-  StreamingRun::Rules RunRules() const;
-  bool MustRestart(const InputContext& context) const;
-  void RestartRun(InputContext* context);
-  Input PrepareInput(InputContext* context);
-  fst::Reading LiteralContext(const InputContext& context) const;
-  Results RunDecoders(const InputContext& context, const Input& input);
+  StreamingRun::Rules RunRules() const ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  bool MustRestart(const InputContext& context) const ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  void RestartRun(InputContext* context) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  Input PrepareInput(InputContext* context) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  fst::Reading LiteralContext(const InputContext& context) const
+      ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  Results RunDecoders(const InputContext& context, const Input& input)
+      ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   // Finds the end of the word before it.
-  void DecodeSkippedSpace(const InputContext& context, Input* input);
+  void DecodeSkippedSpace(const InputContext& context, Input* input)
+      ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   // 0 when no language knows a word of the text.
-  int ChooseDecoderForText(std::string_view text, int previous_id) const;
-  void ChooseActiveDecoder(std::string_view text);
+  int ChooseDecoderForText(std::string_view text, int previous_id) const
+      ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  void ChooseActiveDecoder(std::string_view text) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   fst::FstDecoderHypothesisList MergeDecoderResults(const Results& results, const Input* input,
-                                                    fst::FstDecoderHypothesisList merged) const;
-  PostCorrection MakePostCorrection() const;
-  bool MakeCandidates(const Input& input, InputContext* context, Candidates* candidates);
-  void AddLiteralHypothesis(const InputContext& context, Hypotheses* hypotheses) const;
-  void AddPartialSelections(int count, const Input& input);
-  void CopyNextKeys(const Results& results, fst::KeyPredictions* next_keys) const;
-  void AssignLanguage(InputContext* context, int span_index);
+                                                    fst::FstDecoderHypothesisList merged) const
+      ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  PostCorrection MakePostCorrection() const ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  bool MakeCandidates(const Input& input, InputContext* context, Candidates* candidates)
+      ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  void AddLiteralHypothesis(const InputContext& context, Hypotheses* hypotheses) const
+      ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  void AddPartialSelections(int count, const Input& input) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  void CopyNextKeys(const Results& results, fst::KeyPredictions* next_keys) const
+      ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  void AssignLanguage(InputContext* context, int span_index) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
 
   // What becomes of the candidates of every decode: streaming-candidates.cc
 
   std::string_view WordSeparator() const;
   void BuildCandidates(const Hypotheses& hypotheses, const fst::Reading& reading,
-                       const InputContext& context, Candidates* candidates) const;
+                       const InputContext& context, Candidates* candidates) const
+      ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   void ConvertAll(const Hypotheses& hypotheses, Candidates* candidates) const;
   bool IsBadCandidateImpl(const DecodedCandidate& candidate, std::string_view preceding_text,
-                          bool allow_user_words);
+                          bool allow_user_words) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   // Whether a bad candidate led the list.
-  bool FilterBadCandidates(std::string_view context_text, Candidates* candidates);
+  bool FilterBadCandidates(std::string_view context_text, Candidates* candidates)
+      ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   // Returns the best score that a removed candidate of the current language had.
-  float ApplyLanguageMarks(Candidates* candidates) const;
-  void MarkSwitchCandidates(float best_removed_score, Candidates* candidates) const;
+  float ApplyLanguageMarks(Candidates* candidates) const ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  void MarkSwitchCandidates(float best_removed_score, Candidates* candidates) const
+      ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   bool FilterNumericCandidates(std::string_view text, Candidates* candidates) const;
-  bool FinishDecode(bool bad_top, InputContext* context, Candidates* candidates);
+  bool FinishDecode(bool bad_top, InputContext* context, Candidates* candidates)
+      ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
 
   // A chosen candidate in the text: span-results.cc
 
   bool ApplyPartialCandidate(InputContext* context, int span_index, int candidate_index,
-                             const DecodedCandidate& candidate);
-  void SetSpanLanguage(const DecodedCandidate& candidate, bool sets_active, TextSpan* span);
+                             const DecodedCandidate& candidate)
+      ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  void SetSpanLanguage(const DecodedCandidate& candidate, bool sets_active, TextSpan* span)
+      ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
 
   const DecodingContext* const decoding_context_;
   LanguageUtilsDelegator* const language_utils_;
@@ -175,23 +194,25 @@ class StreamingDecoder : public AndroidDecoderInterface {
   const KeyboardDecoderParams decoder_params_;
   const PersonalizedDecoderFactory decoder_factory_;
 
-  Mutex mutex_;  // guards all that follows, but the freshness
-  android::AndroidDecoderParams android_params_;
-  DecoderExperimentParams experiment_params_;
-  KeyboardLayout layout_;
-  std::set<int32_t> near_key_codes_;  // of the keys beside the shift key
-  LanguageDecoders decoders_;
-  int active_locale_id_ = 0;  // the language that the user writes in; 0 before the first decode
+  Mutex mutex_;
+  android::AndroidDecoderParams android_params_ ABSL_GUARDED_BY(mutex_);
+  DecoderExperimentParams experiment_params_ ABSL_GUARDED_BY(mutex_);
+  KeyboardLayout layout_ ABSL_GUARDED_BY(mutex_);
+  std::set<int32_t> near_key_codes_ ABSL_GUARDED_BY(mutex_);  // of the keys beside the shift key
+  LanguageDecoders decoders_ ABSL_GUARDED_BY(mutex_);
+  // The language that the user writes in; 0 before the first decode.
+  int active_locale_id_ ABSL_GUARDED_BY(mutex_) = 0;
 
-  bool empty_context_ = false;  // the last decode was for the only span
-  StreamingRun run_;
-  int reset_limit_ = -1;  // a composing region that ends later begins a new run; -1 for none
-  PartialCommitState partial_commits_;
-  std::optional<fst::FstDecoderHypothesisList> last_results_;
-  Candidates last_gesture_candidates_;  // while the finger is down
+  bool empty_context_ ABSL_GUARDED_BY(mutex_) = false;  // the last decode was for the only span
+  StreamingRun run_ ABSL_GUARDED_BY(mutex_);
+  // A composing region that ends later begins a new run; -1 for none.
+  int reset_limit_ ABSL_GUARDED_BY(mutex_) = -1;
+  PartialCommitState partial_commits_ ABSL_GUARDED_BY(mutex_);
+  std::optional<fst::FstDecoderHypothesisList> last_results_ ABSL_GUARDED_BY(mutex_);
+  Candidates last_gesture_candidates_ ABSL_GUARDED_BY(mutex_);  // while the finger is down
 
   Mutex fresh_mutex_;
-  bool fresh_ = false;
+  bool fresh_ ABSL_GUARDED_BY(fresh_mutex_) = false;
 };
 
 }  // namespace decoder
