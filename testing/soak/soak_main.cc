@@ -14,6 +14,7 @@
 #include <string>
 #include <string_view>
 
+#include "absl/synchronization/mutex.h"
 #include "testing/soak/restless-host.h"
 #include "testing/soak/rounds.h"
 
@@ -43,6 +44,7 @@ constexpr int kPatience = 300;  // in seconds, for a round that does not come to
 int RunAlone(std::string (*run)(Round*), Round round, const std::string& log) {
   if (std::freopen(log.c_str(), "w", stderr) == nullptr) return 1;
   alarm(kLongestRound.count() + kPatience);
+  absl::SetMutexDeadlockDetectionMode(absl::OnDeadlockCycle::kAbort);
   const std::string failure = run(&round);
   std::cerr << failure << std::endl;
   return failure.empty() ? 0 : 1;
