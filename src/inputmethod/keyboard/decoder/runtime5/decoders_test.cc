@@ -64,13 +64,18 @@ class DecodersTest : public testing::Test {
     client_->OpenField();
   }
 
-  // Types into a new text field. Words between braces are gestures, "<" is a backspace.
+  // Types into a new text field. Words between braces are gestures, those between brackets picks,
+  // "<" is a backspace.
   std::string Type(std::string_view line) {
     client_->OpenField();
     for (size_t i = 0; i < line.size(); ++i) {
       if (line[i] == '{') {
         const size_t end = line.find('}', i);
         client_->Gesture(line.substr(i + 1, end - i - 1));
+        i = end;
+      } else if (line[i] == '[') {
+        const size_t end = line.find(']', i);
+        EXPECT_TRUE(client_->Pick(line.substr(i + 1, end - i - 1))) << line;
         i = end;
       } else if (line[i] == '<') {
         client_->Backspace();
@@ -107,10 +112,17 @@ TEST_F(DecodersTest, TypesWords) {
       {"hwo a ", "how a "},
       {"gold night ", "gold night "},
       {"hel ", "hello "},
+      {"the helLo ", "the helLo "},  // a capital inside a word is meant
       {"gello <", "gello"},
       {"{hello}", "hello"},
-      {"{hello}{world}", "hello world"},
+      {"{hello}{world}", "hello world", "world"},
       {"hello{world}", "hello world"},
+      {"held \"good ", "held \"good ", "morning"},  // the mark hides no word from the next one
+      {"help?", "help?", "good"},                   // begins a sentence
+      {"help? ", "help? ", "good"},
+      {"help  ", "help  "},
+      {"he<<", "", "good"},
+      {"good [the]", "good the ", "the"},  // and a picked word doesn't
   };
   for (const auto& c : kCases) {
     EXPECT_EQ(Type(c.typed), c.text) << c.typed;
@@ -119,7 +131,91 @@ TEST_F(DecodersTest, TypesWords) {
       EXPECT_EQ(client_->suggestions()[0], c.first_suggestion) << c.typed;
     }
   }
+  Type("hello{world}");
   EXPECT_EQ(SpanSources(), "TAP AUTO_GENERATED GESTURE");
+}
+
+TEST_F(DecodersTest, FollowsTheSettings) {
+  Open({Model()});
+  using Params = KeyboardRuntimeParams;
+  const auto capitalize = [](Params* p) {
+    p->set_auto_capitalization(true);
+    p->set_caps_mode(Params::CAPS_MODE_SENTENCES);
+  };
+  const auto no_next_words = [](Params* p) { p->set_user_pref_predictions(false); };
+  const auto no_space_after_picks = [](Params* p) { p->set_auto_space_after_suggestion(false); };
+  const auto space_after_punctuation = [](Params* p) { p->set_autospace_after_punctuation(true); };
+  const auto full_stop_for_two_spaces = [](Params* p) { p->set_double_space_period(true); };
+  const auto no_typed_text = [](Params* p) { p->set_hold_typed_text_candidate_for_taps(true); };
+  const auto keep_taken_back_correction = [](Params* p) {
+    p->mutable_experiment_values()->set_revert_offers_typed_word(true);
+  };
+  const struct {
+    std::function<void(Params*)> change;
+    std::string_view typed, text, first_suggestion;
+  } kCases[] = {
+      {no_next_words, "good ", "good ", "."},
+      {no_space_after_picks, "good m[morning]a", "good morning a", "a"},
+      {no_space_after_picks, "good [morning]a", "good morning a", "a"},
+      {space_after_punctuation, "gello!<", "hello!", "good"},
+      {space_after_punctuation, "gello <", "gello", "gello"},
+      {space_after_punctuation, "how..", "how.. ", "the"},  // no sentence ends here
+      {space_after_punctuation, "how...", "how... ", "good"},
+      {full_stop_for_two_spaces, "help h", "help h", "h"},
+      {full_stop_for_two_spaces, "help.  ", "help.  ", "good"},
+      {capitalize, "help. ", "help. ", "Good"},
+      {capitalize, "help. {good}{night}", "help. Good night", "night"},
+      {capitalize, "help: {good}{night}", "help: good night", "night"},
+      {no_typed_text, "gello", "gello", "hello"},
+      {keep_taken_back_correction, "gello <", "hello", "hello"},
+  };
+  for (const auto& c : kCases) {
+    Params params = fixtures::UsualRuntimeParams();
+    c.change(&params);
+    client_->SetParams(params);
+    EXPECT_EQ(Type(c.typed), c.text) << c.typed;
+    ASSERT_THAT(client_->suggestions(), Not(IsEmpty())) << c.typed;
+    EXPECT_EQ(client_->suggestions()[0], c.first_suggestion) << c.typed;
+  }
+}
+
+TEST_F(DecodersTest, ChangesWithinTheText) {
+  Open({Model()});
+  const struct {
+    std::string_view typed;
+    size_t start, end;  // what is selected then
+    std::string_view keys, field, first_suggestion;
+  } kCases[] = {
+      {"the you", 3, 3, "<", "[th|] you", "th"},
+      {"good {hold} you", 9, 9, "s", "good [holds|] you", "holds"},
+      {"wrld", 1, 1, "o", "wo[|]rld", ""},
+      {"hello good you", 5, 13, "", "hello< good yo>u", ""},
+      {"the good he", 3, 9, "a", "thea[|]he", ""},
+      {"me@mail.com", 8, 11, "a", "[me@mail.a|]", "me@mail.a"},
+  };
+  for (const auto& c : kCases) {
+    Type(c.typed);
+    client_->Select(c.start, c.end);
+    for (const char key : c.keys) key == '<' ? client_->Backspace() : client_->Type({&key, 1});
+    EXPECT_EQ(client_->field().line(), c.field) << c.typed;
+    EXPECT_TRUE(client_->Agrees()) << c.typed;
+    const std::vector<std::string> suggestions = client_->suggestions();
+    EXPECT_EQ(suggestions.empty() ? "" : suggestions[0], c.first_suggestion) << c.typed;
+  }
+
+  Type("good you");
+  client_->Select(5, 8);
+  client_->Recapitalize();
+  EXPECT_EQ(client_->text(), "good You");
+
+  // A letter that was missed counts where it stands.
+  Type("world");
+  const std::vector<std::string> suggestions = client_->suggestions();
+  Type("wrld");
+  client_->Select(1, 1);
+  client_->Type("o");
+  client_->Select(5, 5);
+  EXPECT_EQ(client_->suggestions(), suggestions);
 }
 
 TEST_F(DecodersTest, TheCursorBackInAWordFindsItsCandidates) {
