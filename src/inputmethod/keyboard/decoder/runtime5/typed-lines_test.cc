@@ -97,16 +97,24 @@ class TypedLinesTest : public testing::Test {
         fixtures::BuildKeyboardModel(words, pairs, {/*literals=*/false, /*user_words=*/true});
     fixtures::WriteKeyboardModel(model, fixtures::LargeModelParams(), directory_->path());
     fixtures::AddNetworks(model, fixtures::LargeModelParams())->Write(NetworkPath());
+    const fixtures::ModelExtras with_literals = {/*literals=*/true, /*user_words=*/true};
+    fixtures::WriteKeyboardModel(fixtures::BuildKeyboardModel(words, pairs, with_literals),
+                                 fixtures::LargeModelParams(with_literals), LiteralsPath());
   }
   static void TearDownTestSuite() { delete directory_; }
 
-  TypedLinesTest() {
+  TypedLinesTest() { Open(directory_->path()); }
+
+  void Open(const std::string& model) {
+    client_.reset();
     CreateDecoderSession(fixtures::SessionParams({"en"}), &decoders_, &bad_words_);
     client_ = std::make_unique<fixtures::KeyboardClient>(&decoders_);
-    EXPECT_TRUE(client_->LoadModel("en", directory_->path()));
+    EXPECT_TRUE(client_->LoadModel("en", model));
   }
 
   static std::string NetworkPath() { return directory_->path() + "/networks"; }
+  // A model that also keeps text as typed.
+  static std::string LiteralsPath() { return directory_->path() + "/literals"; }
 
   enum Suggestions { AFTER_EACH_KEY, AT_BOTH_ENDS_OF_SPACES, NOT_AFTER_SPACES };
 
@@ -124,13 +132,15 @@ class TypedLinesTest : public testing::Test {
     return client_->text();
   }
 
+  void ExpectCorrectedSlips();
+
   inline static fixtures::TemporaryDirectory* directory_ = nullptr;
   Decoders decoders_;
   bad_word::BadWordServiceDelegator bad_words_;
   std::unique_ptr<fixtures::KeyboardClient> client_;
 };
 
-TEST_F(TypedLinesTest, CorrectsSlips) {
+void TypedLinesTest::ExpectCorrectedSlips() {
   int words = 0;
   int typed_right = 0;
   int right = 0;
@@ -156,6 +166,29 @@ TEST_F(TypedLinesTest, CorrectsSlips) {
   }
   EXPECT_LT(typed_right, 0.75 * words);
   EXPECT_GE(right, 0.95 * words) << wrong_lines;
+}
+
+TEST_F(TypedLinesTest, CorrectsSlips) {
+  ExpectCorrectedSlips();
+  Open(LiteralsPath());
+  ExpectCorrectedSlips();
+}
+
+// The shift key was hit in place of the letter beside it.
+TEST_F(TypedLinesTest, ReadsACapitalAsTheLetterBesideTheShiftKey) {
+  for (const bool has_shift_key : {false, true}) {
+    KeyboardLayout layout = fixtures::QwertyLayout();
+    if (has_shift_key) {
+      Key& shift = *layout.add_keys();
+      shift = layout.keys(0);
+      shift.set_code(-10000);
+      shift.set_y(375);
+    }
+    decoders_.SetKeyboardLayout(layout);
+    client_->OpenField();
+    client_->Type("it is Ad ");
+    EXPECT_EQ(client_->text(), has_shift_key ? "it is Sad " : "it is And ");
+  }
 }
 
 TEST_F(TypedLinesTest, AddsMissingSpacesOnly) {
@@ -207,6 +240,24 @@ TEST_F(TypedLinesTest, SuggestionsOnTheWayChangeNothing) {
       ASSERT_EQ(std::count(other.begin(), other.end(), ' '), std::count(text.begin(), text.end(), ' '))
           << text << other;
     }
+  }
+}
+
+TEST_F(TypedLinesTest, DeletedKeysLeaveNoTrace) {
+  const std::pair<std::string_view, std::string_view> kCases[] = {
+      {"how arx<e", "how are"},
+      {"good m <orning", "good morning"},
+      {"thank y <<you", "thank you"},
+      {"he's<", "he'"}};
+  for (const auto& [keys, text] : kCases) {
+    std::vector<std::string> suggestions;
+    for (const std::string_view line : {text, keys}) {
+      client_->OpenField();
+      for (const char key : line) key == '<' ? client_->Backspace() : client_->Type({&key, 1});
+      EXPECT_EQ(client_->text(), text);
+      if (line == text) suggestions = client_->suggestions();
+    }
+    EXPECT_EQ(client_->suggestions(), suggestions) << keys;
   }
 }
 
