@@ -198,16 +198,22 @@ TEST_F(UserHistoryLearnerTest, LeavesOutWhatIsNoWord) {
   learner_.LearnFromContextChange(Parse(""), text);
   EXPECT_THAT(Apply(), ElementsAre("you|", "eight|"));
   EXPECT_THAT(Learn("you pa55word at"), ElementsAre("you|<S>", "at|"));
+
+  text = Parse("at 5");
+  text.mutable_spans(2)->set_not_decodable(true);  // but short numbers are learnt
+  learner_.LearnFromContextChange(Parse(""), text);
+  EXPECT_THAT(Apply(), ElementsAre("at|<S>", "5|<S> at"));
 }
 
 TEST_F(UserHistoryLearnerTest, ACapitalAtASentenceStartSaysNothing) {
   languages_.scores = {{"may", -1}, {"May", -2}};
   const struct {
     std::string_view text, word;
-  } kCases[] = {{"See", "see|<S>"},          // only the small form is a word
-                {"Zorblax", "zorblax|<S>"},  // neither
-                {"Paris", "Paris|<S>"},      // only the capitalised one
-                {"May", "may|<S>"}};         // both: the likelier one
+  } kCases[] = {{"See", "see|<S>"},           // only the small form is a word
+                {"Zorblax", "zorblax|<S>"},   // neither
+                {"Paris", "Paris|<S>"},       // only the capitalised one
+                {"May", "may|<S>"},           // both: the likelier one
+                {"zorBlax", "zorBlax|<S>"}};  // but this one was meant
   for (const auto& c : kCases) EXPECT_THAT(Learn(c.text), ElementsAre(std::string(c.word)));
   EXPECT_THAT(Learn("See Zorblax at"), ElementsAre("see|<S>", "Zorblax|<S> see", "at|see Zorblax"));
 }

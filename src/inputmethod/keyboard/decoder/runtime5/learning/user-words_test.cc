@@ -114,6 +114,23 @@ TEST_F(UserWordsTest, LearnsWordsAndPhrases) {
   }
 }
 
+TEST_F(UserWordsTest, OffersEmojiOnlyWhereTheyAreWanted) {
+  TouchPoint emoji;
+  emoji.set_text("😀");
+  KeyboardRuntimeParams params = fixtures::UsualRuntimeParams();
+  for (const bool wanted : {true, false}) {
+    params.mutable_experiment_values()->set_emoji_suggestions(wanted);
+    client_->SetParams(params);
+    for (int i = 0; i < 3; ++i) {
+      Type("see you ");
+      client_->Press(emoji);
+    }
+    Type("see you ");
+    const std::vector<std::string> suggestions = client_->suggestions();
+    EXPECT_EQ(std::count(suggestions.begin(), suggestions.end(), "😀"), wanted ? 1 : 0);
+  }
+}
+
 TEST_F(UserWordsTest, LearnsInAModelThatSpellsItsWords) {
   fst::FstModelParams params = fixtures::SmallModelParams();
   params.set_lm_type(fst::CHAR_LM);
