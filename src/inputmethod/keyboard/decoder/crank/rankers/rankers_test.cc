@@ -132,6 +132,15 @@ TEST_F(RankersTest, ImpossibleEmojiStayImpossible) {
          {{"a", -9}, {"🎂", -kInfinity, kEmoji}});
 }
 
+TEST_F(RankersTest, NextWordsThatOthersSuggestTooMayWeighMore) {
+  auto& params = *definition_.mutable_params()->mutable_params();
+  params["ranker_additional_weight_nwp_and_other"].set_float_value(2);
+  Expect(RuleBasedRanker(definition_),
+         {ByDecoder({{"word", -3}, {"both", -4}}),
+          ByEngine({{"both", -5, kNextWord}, {"next", -3.5, kNextWord}})},
+         {{"both", -2, 2 | kNextWord}, {"word", -3}, {"next", -3.5, kNextWord}});
+}
+
 TEST_F(RankersTest, DuetJoinsDecoderAndNextWords) {
   const auto ranker = Create<DuetRanker>({2, 1});
   ASSERT_NE(ranker, nullptr);
