@@ -85,6 +85,7 @@ template <typename Engine>
 void BasicKeyboardClient<Engine>::SetParams(const Params& params) {
   params_ = params;
   leaves_spaces_ = false;
+  keeps_capitals_ = false;
   engine_->SetRuntimeParams(params);
 }
 
@@ -92,8 +93,21 @@ template <typename Engine>
 void BasicKeyboardClient<Engine>::LeaveSpacesToKeyboard(bool leave) {
   if (leave == leaves_spaces_) return;
   leaves_spaces_ = leave;
+  SendParams();
+}
+
+template <typename Engine>
+void BasicKeyboardClient<Engine>::KeepCapitals(bool keep) {
+  if (keep == keeps_capitals_) return;
+  keeps_capitals_ = keep;
+  SendParams();
+}
+
+template <typename Engine>
+void BasicKeyboardClient<Engine>::SendParams() {
   Params params = params_;
-  params.set_autospace_after_punctuation(leave || params_.autospace_after_punctuation());
+  if (leaves_spaces_) params.set_autospace_after_punctuation(true);
+  if (keeps_capitals_) params.set_correction_casing(Params::CORRECTION_CASING_AUTOMATIC);
   engine_->SetRuntimeParams(params);
 }
 
@@ -158,7 +172,12 @@ void BasicKeyboardClient<Engine>::Type(std::string_view text) {
 
 template <typename Engine>
 void BasicKeyboardClient<Engine>::Press(const TouchPoint& touch) {
-  if (u_isalpha(touch.tapped_code())) LeaveSpacesToKeyboard(false);
+  if (u_isalpha(touch.tapped_code())) {
+    LeaveSpacesToKeyboard(false);
+    const std::string text = field_.text_before_cursor();
+    KeepCapitals(u_isupper(touch.tapped_code()) && !text.empty() &&
+                 absl::ascii_isupper(text.back()));
+  }
   KeyPressRequest request;
   *request.mutable_request_metadata() = NextRequest();
   *request.mutable_touch_data()->add_touch_points() = touch;

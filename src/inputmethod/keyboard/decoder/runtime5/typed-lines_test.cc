@@ -229,6 +229,12 @@ TEST_F(TypedLinesTest, KeepsWordsWithDigits) {
   }
 }
 
+TEST_F(TypedLinesTest, KeepsWordsInCapitals) {
+  client_->OpenField();
+  client_->Type("the UN and IQ thw ");
+  EXPECT_EQ(client_->text(), "the UN and IQ the ");
+}
+
 // Between two keys the decoder keeps much: any mistake in it shows here.
 TEST_F(TypedLinesTest, SuggestionsOnTheWayChangeNothing) {
   for (const float deviation : {0.25, 0.4}) {

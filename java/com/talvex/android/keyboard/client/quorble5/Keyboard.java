@@ -19,6 +19,7 @@ import keyboard.decoder.KeyboardDecoder.KeyboardDecoderParamsRequest;
 import keyboard.decoder.KeyboardDecoder.KeyboardDecoderRequest;
 import keyboard.decoder.KeyboardDecoder.KeyboardDecoderResponse;
 import keyboard.decoder.KeyboardDecoder.KeyboardRuntimeParams;
+import keyboard.decoder.KeyboardDecoder.KeyboardRuntimeParams.CorrectionCasing;
 import keyboard.decoder.KeyboardDecoder.KeyboardRuntimeParamsRequest;
 import keyboard.decoder.KeyboardDecoder.ParseInputContextRequest;
 import keyboard.decoder.KeyboardDecoder.ParseInputContextResponse;
@@ -275,10 +276,25 @@ final class Keyboard {
     return texts;
   }
 
+  /** Who types "IQ" or "NY" does not mean "IT" or "MY". */
+  private void keepCapitals(boolean keep) {
+    CorrectionCasing casing =
+        keep ? CorrectionCasing.CORRECTION_CASING_AUTOMATIC : CorrectionCasing.CORRECTION_CASING_KEEP;
+    if (casing == runtimeParams.getCorrectionCasing()) return;
+    setRuntimeParams(runtimeParams.toBuilder().setCorrectionCasing(casing).build());
+  }
+
   private void tap(int codePoint) {
-    if (Character.isLetter(codePoint)) leaveSpacesToKeyboard(false);
     Key key = keyOf(Character.toLowerCase(codePoint));
     int typed = shiftMode == ShiftMode.SHIFT_MODE_OFF ? codePoint : Character.toUpperCase(codePoint);
+    if (Character.isLetter(codePoint)) {
+      leaveSpacesToKeyboard(false);
+      String before = field.textBeforeCursor();
+      keepCapitals(
+          Character.isUpperCase(typed)
+              && !before.isEmpty()
+              && Character.isUpperCase(before.charAt(before.length() - 1)));
+    }
     press(key == null ? touch(typed, -1, -1) : touch(typed, key.getX(), key.getY()));
   }
 
