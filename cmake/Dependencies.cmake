@@ -37,7 +37,9 @@ if(NOT EXISTS ${tflite}/package/cc_deps)
   file(ARCHIVE_EXTRACT INPUT ${tflite}/${package} DESTINATION ${tflite}
        PATTERNS */cc_deps/include* */cc_deps/linux_*)
 endif()
-file(COPY ${tflite}/package/cc_deps/linux_amd64/libtensorflowlite_c.so
+string(REPLACE "aarch64" "arm64" processor "${CMAKE_SYSTEM_PROCESSOR}")
+string(REPLACE "x86_64" "amd64" processor "${processor}")
+file(COPY ${tflite}/package/cc_deps/linux_${processor}/libtensorflowlite_c.so
      DESTINATION ${CMAKE_BINARY_DIR})
 add_library(tensorflow_lite SHARED IMPORTED)
 set_target_properties(tensorflow_lite PROPERTIES

@@ -6,11 +6,12 @@
 
 #include "absl/base/internal/raw_logging.h"
 #include "absl/container/flat_hash_map.h"
+#include "absl/numeric/int128.h"
 #include "base/mutex.h"
 
 namespace {
 
-using uint128 = unsigned __int128;
+using absl::uint128;  // 32-bit compilers have none of their own
 
 constexpr uint128 kScrambler = uint128{0x4F1BBCDCBFA53E0A} << 64 | 0xF9CE60302E76E41B;
 
@@ -59,9 +60,9 @@ class Engine : public CRC {
     }
   }
   static void Store(T value, uint64_t* lo, uint64_t* hi) {
-    *lo = value;
+    *lo = static_cast<uint64_t>(value);
     if constexpr (sizeof(T) > 8) {
-      *hi = value >> 64;
+      *hi = static_cast<uint64_t>(value >> 64);
     } else {
       *hi = 0;
     }
@@ -76,7 +77,7 @@ class Engine : public CRC {
   Table ByteTable(T entry_128) const;
 
   T Step(T value, uint8_t byte) const {
-    return byte_table_[(value ^ byte) & 0xFF] ^ ShiftedByte(value);
+    return byte_table_[static_cast<uint8_t>(value ^ byte)] ^ ShiftedByte(value);
   }
   static T ShiftedByte(T value) { return value >> 8; }
   // The value after a block of zeros, whose first word it was added to.
@@ -216,7 +217,8 @@ const CRC* CRC::Default(int degree, uint32_t roll_length) {
   const CRC*& engine = (*engines)[key];
   if (engine == nullptr) {
     const uint128 polynomial = DefaultPolynomial(degree);
-    auto created = Create(polynomial, polynomial >> 64, degree, roll_length);
+    auto created = Create(absl::Uint128Low64(polynomial), absl::Uint128High64(polynomial), degree,
+                          roll_length);
     created->is_default_ = true;
     engine = created.release();
   }

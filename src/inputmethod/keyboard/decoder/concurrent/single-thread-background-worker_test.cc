@@ -74,7 +74,7 @@ TEST(BackgroundWorkerTest, DoesTheWorkItselfWithoutAThread) {
   pthread_attr_t usual, impossible;
   ASSERT_EQ(pthread_getattr_default_np(&usual), 0);
   ASSERT_EQ(pthread_getattr_default_np(&impossible), 0);
-  ASSERT_EQ(pthread_attr_setstacksize(&impossible, size_t{1} << 47), 0);
+  ASSERT_EQ(pthread_attr_setstacksize(&impossible, ~size_t{0} << 24), 0);
   ASSERT_EQ(pthread_setattr_default_np(&impossible), 0);
   SingleThreadBackgroundWorker worker(Priority::kLow, 2);
   ASSERT_EQ(pthread_setattr_default_np(&usual), 0);
