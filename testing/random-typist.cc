@@ -75,7 +75,8 @@ std::vector<size_t> CursorPlaces(std::string_view text) {
 
 int CountCoveredSpans(const DecodedCandidate& candidate) {
   int count = 0;
-  for (CandidateAlignmentIterator unit(candidate, alignment::kEnd); !unit.done(); unit.Next()) {
+  for (CandidateAlignmentIterator unit(candidate, AlignmentEntry::ALIGNMENT_END); !unit.done();
+       unit.Next()) {
     count += unit.spans();
   }
   return std::max(count, 1);

@@ -7,46 +7,49 @@
 namespace keyboard {
 namespace decoder {
 
-using alignment::Kind;
-
 namespace {
 
 // Hosts send candidates, too: sums of wrong counts must stay numbers.
 constexpr int kMaxCount = 1 << 16;
 
+bool IsBoundary(const AlignmentEntry& entry) {
+  return entry.kind() == AlignmentEntry::ALIGNMENT_BOUNDARY;
+}
+
 }  // namespace
 
-void CandidateAlignmentBuilder::AddEntry(Kind kind, int count) {
+void CandidateAlignmentBuilder::AddEntry(AlignmentEntry::Kind kind, int count) {
   auto* entry = candidate_.add_alignment();
-  if (kind != alignment::kBoundary) entry->set_kind(kind);
+  if (kind != AlignmentEntry::ALIGNMENT_BOUNDARY) entry->set_kind(kind);
   if (count != 0) entry->set_count(count);
 }
 
 void CandidateAlignmentBuilder::AddText(std::string_view text) {
   candidate_.mutable_text()->append(text);
-  AddEntry(alignment::kText, text.size());
+  AddEntry(AlignmentEntry::ALIGNMENT_TEXT, text.size());
 }
 
 void CandidateAlignmentBuilder::AddBoundary() {
   const int size = candidate_.alignment_size();
-  if (size > 0 && candidate_.alignment(size - 1).kind() != alignment::kBoundary) {
-    AddEntry(alignment::kBoundary, 0);
+  if (size > 0 && !IsBoundary(candidate_.alignment(size - 1))) {
+    AddEntry(AlignmentEntry::ALIGNMENT_BOUNDARY, 0);
   }
 }
 
 void CandidateAlignmentBuilder::EndGroup(int spans) {
-  AddEntry(alignment::kSpans, spans);
-  AddEntry(alignment::kEnd, 1);
+  AddEntry(AlignmentEntry::ALIGNMENT_SPANS, spans);
+  AddEntry(AlignmentEntry::ALIGNMENT_END, 1);
 }
 
 void CandidateAlignmentBuilder::Finish() {
   auto* entries = candidate_.mutable_alignment();
-  while (!entries->empty() && entries->rbegin()->kind() == alignment::kBoundary) {
+  while (!entries->empty() && IsBoundary(*entries->rbegin())) {
     entries->RemoveLast();
   }
 }
 
-CandidateAlignmentIterator::CandidateAlignmentIterator(const DecodedCandidate& candidate, Kind unit,
+CandidateAlignmentIterator::CandidateAlignmentIterator(const DecodedCandidate& candidate,
+                                                       AlignmentEntry::Kind unit,
                                                        Direction direction)
     : candidate_(candidate), unit_(unit), direction_(direction) {
   if (direction_ == kForward) {
@@ -70,13 +73,13 @@ void CandidateAlignmentIterator::Next() {
 // The end of the piece that begins there, behind its boundary.
 int CandidateAlignmentIterator::PieceEnd(int begin) const {
   const int size = candidate_.alignment_size();
-  while (begin < size && candidate_.alignment(begin).kind() != alignment::kBoundary) ++begin;
+  while (begin < size && !IsBoundary(candidate_.alignment(begin))) ++begin;
   return std::min(begin + 1, size);
 }
 
 int CandidateAlignmentIterator::PieceBegin(int end) const {
   int begin = std::max(end - 1, 0);
-  while (begin > 0 && candidate_.alignment(begin - 1).kind() != alignment::kBoundary) --begin;
+  while (begin > 0 && !IsBoundary(candidate_.alignment(begin - 1))) --begin;
   return begin;
 }
 
@@ -121,26 +124,26 @@ CandidateAlignmentIterator::Counts CandidateAlignmentIterator::Sum(int begin, in
 std::string_view CandidateAlignmentIterator::text() const {
   const std::string_view text = candidate_.text();
   // Hosts send candidates, too: their counts may be wrong.
-  const size_t begin = std::min<size_t>(count_before(alignment::kText), text.size());
-  return text.substr(begin, count(alignment::kText));
+  const size_t begin = std::min<size_t>(count_before(AlignmentEntry::ALIGNMENT_TEXT), text.size());
+  return text.substr(begin, count(AlignmentEntry::ALIGNMENT_TEXT));
 }
 
 bool CandidateAlignmentIterator::IsSingleWord() const {
-  return words() == 1 && spans() == 1 && count(alignment::kEnd) == 1;
+  return words() == 1 && spans() == 1 && count(AlignmentEntry::ALIGNMENT_END) == 1;
 }
 
 void CandidateAlignmentIterator::Slice(int begin, int end, std::string_view text,
                                        DecodedCandidate* slice) const {
-  if (end > begin && candidate_.alignment(end - 1).kind() == alignment::kBoundary) --end;
-  google::protobuf::RepeatedPtrField<DecodedCandidate::AlignmentEntry> entries(
-      candidate_.alignment().begin() + begin, candidate_.alignment().begin() + end);
+  if (end > begin && IsBoundary(candidate_.alignment(end - 1))) --end;
+  google::protobuf::RepeatedPtrField<AlignmentEntry> entries(candidate_.alignment().begin() + begin,
+                                                             candidate_.alignment().begin() + end);
   slice->set_text(std::string(text));
   *slice->mutable_alignment() = std::move(entries);
 }
 
 void CandidateAlignmentIterator::SliceBefore(DecodedCandidate* slice) const {
   const std::string_view text = candidate_.text();
-  Slice(0, begin_, text.substr(0, count_before(alignment::kText)), slice);
+  Slice(0, begin_, text.substr(0, count_before(AlignmentEntry::ALIGNMENT_TEXT)), slice);
 }
 
 void CandidateAlignmentIterator::SliceUnit(DecodedCandidate* slice) const {
@@ -149,7 +152,7 @@ void CandidateAlignmentIterator::SliceUnit(DecodedCandidate* slice) const {
 
 void CandidateAlignmentIterator::SliceFromUnit(DecodedCandidate* slice) const {
   const std::string_view text = candidate_.text();
-  const size_t begin = std::min<size_t>(count_before(alignment::kText), text.size());
+  const size_t begin = std::min<size_t>(count_before(AlignmentEntry::ALIGNMENT_TEXT), text.size());
   Slice(begin_, candidate_.alignment_size(), text.substr(begin), slice);
 }
 

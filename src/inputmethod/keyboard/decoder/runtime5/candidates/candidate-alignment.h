@@ -11,7 +11,7 @@ namespace decoder {
 
 // How a candidate's text lines up with the input.
 //
-// The alignment is a flat row of entries, each a kind and a count. kBoundary entries part it into
+// The alignment is a flat row of entries, each a kind and a count. Boundaries part it into
 // pieces: a word with what is said about it, or what stands between two words. One or more pieces
 // make a span group, the text that replaces one or more whole spans; its last piece says how many.
 // "how are", which covers the spans "hwo", " " and "aer", is
@@ -25,16 +25,7 @@ namespace decoder {
 //
 // A group that covers no span is a separator that the input lacks. A count of 0 says that a piece
 // is no word, or not typed as it stands.
-namespace alignment {
-using Kind = DecodedCandidate::AlignmentEntry::Kind;
-inline constexpr Kind kBoundary = DecodedCandidate::AlignmentEntry::ALIGNMENT_END_OF_GROUP;
-inline constexpr Kind kText = DecodedCandidate::AlignmentEntry::ALIGNMENT_TEXT_BYTES;  // in bytes
-inline constexpr Kind kWord = DecodedCandidate::AlignmentEntry::ALIGNMENT_DECODED_WORDS;
-inline constexpr Kind kEnd = DecodedCandidate::AlignmentEntry::ALIGNMENT_UNITS;  // of a span group
-inline constexpr Kind kSpans = DecodedCandidate::AlignmentEntry::ALIGNMENT_INPUT_SPANS;
-inline constexpr Kind kLiteral =
-    DecodedCandidate::AlignmentEntry::ALIGNMENT_MARKED_WORDS;  // typed as it is
-}  // namespace alignment
+using AlignmentEntry = DecodedCandidate::AlignmentEntry;
 
 // Gives a candidate its text and alignment piece by piece.
 class CandidateAlignmentBuilder {
@@ -45,8 +36,8 @@ class CandidateAlignmentBuilder {
   void AddText(std::string_view text);
   // Ends a piece; does nothing at the start or after another one.
   void AddBoundary();
-  void MarkWord(int words) { AddEntry(alignment::kWord, words); }
-  void MarkLiteral(int words) { AddEntry(alignment::kLiteral, words); }
+  void MarkWord(int words) { AddEntry(AlignmentEntry::ALIGNMENT_WORD, words); }
+  void MarkLiteral(int words) { AddEntry(AlignmentEntry::ALIGNMENT_LITERAL, words); }
   // Ends a span group.
   void EndGroup(int spans);
 
@@ -54,25 +45,27 @@ class CandidateAlignmentBuilder {
   void Finish();
 
  private:
-  void AddEntry(alignment::Kind kind, int count);
+  void AddEntry(AlignmentEntry::Kind kind, int count);
 
   DecodedCandidate& candidate_;
 };
 
 // Walks over the units of a candidate, in either direction:
 //
-//     for (CandidateAlignmentIterator it(candidate, alignment::kEnd); !it.done(); it.Next())
+//     for (CandidateAlignmentIterator it(candidate, AlignmentEntry::ALIGNMENT_END); !it.done();
+//          it.Next())
 //
 // A unit is the pieces up to and including one that has an entry of the given kind; pieces after
-// the last of them are a unit, too. So units of kWord are words, each with the separator before it
-// left apart, and units of kEnd are span groups. A candidate without alignment has no units.
+// the last of them are a unit, too. So units of ALIGNMENT_WORD are words, each with the
+// separator before it left apart, and units of ALIGNMENT_END are span groups. A candidate without
+// alignment has no units.
 //
 // The candidate must outlive the iterator and stay as it is.
 class CandidateAlignmentIterator {
  public:
   enum Direction { kForward, kBackward };
 
-  CandidateAlignmentIterator(const DecodedCandidate& candidate, alignment::Kind unit,
+  CandidateAlignmentIterator(const DecodedCandidate& candidate, AlignmentEntry::Kind unit,
                              Direction direction = kForward);
 
   bool done() const { return begin_ == end_; }
@@ -80,11 +73,11 @@ class CandidateAlignmentIterator {
 
   std::string_view text() const;
   // The sum over the entries of one kind in the unit.
-  int count(alignment::Kind kind) const { return counts_[kind]; }
+  int count(AlignmentEntry::Kind kind) const { return counts_[kind]; }
   // The sum over all entries of a kind that come before the unit in the text.
-  int count_before(alignment::Kind kind) const { return counts_before_[kind]; }
-  int words() const { return count(alignment::kWord); }
-  int spans() const { return count(alignment::kSpans); }
+  int count_before(AlignmentEntry::Kind kind) const { return counts_before_[kind]; }
+  int words() const { return count(AlignmentEntry::ALIGNMENT_WORD); }
+  int spans() const { return count(AlignmentEntry::ALIGNMENT_SPANS); }
   // The unit is a span group with one word for one span.
   bool IsSingleWord() const;
 
@@ -95,7 +88,7 @@ class CandidateAlignmentIterator {
   void SliceFromUnit(DecodedCandidate* slice) const;
 
  private:
-  using Counts = std::array<int, DecodedCandidate::AlignmentEntry::Kind_ARRAYSIZE>;
+  using Counts = std::array<int, AlignmentEntry::Kind_ARRAYSIZE>;
 
   int PieceEnd(int begin) const;
   int PieceBegin(int end) const;
@@ -106,7 +99,7 @@ class CandidateAlignmentIterator {
   void Slice(int begin, int end, std::string_view text, DecodedCandidate* slice) const;
 
   const DecodedCandidate& candidate_;
-  const alignment::Kind unit_;
+  const AlignmentEntry::Kind unit_;
   const Direction direction_;
   // The entries of the unit, with the boundary that ends it.
   int begin_ = 0;

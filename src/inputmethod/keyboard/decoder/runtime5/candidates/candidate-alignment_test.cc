@@ -34,7 +34,7 @@ DecodedCandidate HowAre() {
   return candidate;
 }
 
-std::vector<std::string> Units(const DecodedCandidate& candidate, alignment::Kind kind,
+std::vector<std::string> Units(const DecodedCandidate& candidate, AlignmentEntry::Kind kind,
                                CandidateAlignmentIterator::Direction direction) {
   std::vector<std::string> units;
   for (CandidateAlignmentIterator it(candidate, kind, direction); !it.done(); it.Next()) {
@@ -45,12 +45,12 @@ std::vector<std::string> Units(const DecodedCandidate& candidate, alignment::Kin
 
 TEST(CandidateAlignmentTest, WalksTheSameUnitsInBothDirections) {
   const struct {
-    alignment::Kind kind;
+    AlignmentEntry::Kind kind;
     std::vector<std::string> units;
   } kCases[] = {
-      {alignment::kEnd, {"how@0", " @1", "are@2"}},
-      {alignment::kWord, {"how@0", " @1", "are@1"}},
-      {alignment::kLiteral, {"how@0", " are@1"}},  // the rest is a unit, too
+      {AlignmentEntry::ALIGNMENT_END, {"how@0", " @1", "are@2"}},
+      {AlignmentEntry::ALIGNMENT_WORD, {"how@0", " @1", "are@1"}},
+      {AlignmentEntry::ALIGNMENT_LITERAL, {"how@0", " are@1"}},  // the rest is a unit, too
   };
   const DecodedCandidate candidate = HowAre();
   EXPECT_EQ(candidate.text(), "how are");
@@ -61,13 +61,14 @@ TEST(CandidateAlignmentTest, WalksTheSameUnitsInBothDirections) {
     std::reverse(backward.begin(), backward.end());
     EXPECT_EQ(backward, c.units);
   }
-  EXPECT_TRUE(Units({}, alignment::kEnd, CandidateAlignmentIterator::kBackward).empty());
+  EXPECT_TRUE(
+      Units({}, AlignmentEntry::ALIGNMENT_END, CandidateAlignmentIterator::kBackward).empty());
 }
 
 TEST(CandidateAlignmentTest, CutsTheCandidate) {
   DecodedCandidate candidate = HowAre();
   candidate.set_score(-3);
-  CandidateAlignmentIterator it(candidate, alignment::kEnd);
+  CandidateAlignmentIterator it(candidate, AlignmentEntry::ALIGNMENT_END);
   EXPECT_TRUE(it.IsSingleWord());
   it.Next();
   EXPECT_FALSE(it.IsSingleWord());
@@ -87,15 +88,15 @@ TEST(CandidateAlignmentTest, CutsTheCandidate) {
 TEST(CandidateAlignmentTest, EndsWithTheTextWhenCountsAreWrong) {
   DecodedCandidate candidate = HowAre();
   candidate.mutable_alignment(0)->set_count(100);
-  CandidateAlignmentIterator it(candidate, alignment::kEnd);
+  CandidateAlignmentIterator it(candidate, AlignmentEntry::ALIGNMENT_END);
   EXPECT_EQ(it.text(), "how are");
   it.Next();
   EXPECT_EQ(it.text(), "");
 
   for (auto& entry : *candidate.mutable_alignment()) entry.set_count(INT32_MAX);
-  const CandidateAlignmentIterator last(candidate, alignment::kEnd,
+  const CandidateAlignmentIterator last(candidate, AlignmentEntry::ALIGNMENT_END,
                                         CandidateAlignmentIterator::kBackward);
-  EXPECT_GT(last.count_before(alignment::kSpans), 0);
+  EXPECT_GT(last.count_before(AlignmentEntry::ALIGNMENT_SPANS), 0);
 }
 
 }  // namespace

@@ -51,31 +51,36 @@ bool RebuildAlignment(DecodedCandidate* candidate) {
 
 bool IsMultiWordCandidate(const DecodedCandidate& candidate) {
   int groups = 0;
-  for (CandidateAlignmentIterator it(candidate, alignment::kEnd); !it.done(); it.Next()) {
-    if (it.count(alignment::kEnd) >= 1 && it.spans() >= 1 && ++groups == 2) return true;
+  for (CandidateAlignmentIterator it(candidate, AlignmentEntry::ALIGNMENT_END); !it.done();
+       it.Next()) {
+    if (it.spans() < 1 || it.count(AlignmentEntry::ALIGNMENT_END) < 1) continue;
+    if (++groups == 2) return true;
   }
   return false;
 }
 
 bool HasMultiSpanGroup(const DecodedCandidate& candidate) {
-  for (CandidateAlignmentIterator it(candidate, alignment::kEnd); !it.done(); it.Next()) {
-    if (it.count(alignment::kEnd) == 1 && it.spans() > 1) return true;
+  for (CandidateAlignmentIterator it(candidate, AlignmentEntry::ALIGNMENT_END); !it.done();
+       it.Next()) {
+    if (it.count(AlignmentEntry::ALIGNMENT_END) == 1 && it.spans() > 1) return true;
   }
   return false;
 }
 
 void KeepLastSpanGroups(int count, DecodedCandidate* candidate) {
   int groups = 0;
-  for (CandidateAlignmentIterator it(*candidate, alignment::kEnd); !it.done(); it.Next()) {
-    if (it.spans() > 0) groups += it.count(alignment::kEnd);
+  for (CandidateAlignmentIterator it(*candidate, AlignmentEntry::ALIGNMENT_END); !it.done();
+       it.Next()) {
+    if (it.spans() > 0) groups += it.count(AlignmentEntry::ALIGNMENT_END);
   }
-  for (CandidateAlignmentIterator it(*candidate, alignment::kEnd); !it.done(); it.Next()) {
+  for (CandidateAlignmentIterator it(*candidate, AlignmentEntry::ALIGNMENT_END); !it.done();
+       it.Next()) {
     if (it.spans() < 1) continue;  // a separator that the input lacks: none is wanted in front
     if (groups <= count) {
-      if (it.count_before(alignment::kText) > 0) it.SliceFromUnit(candidate);
+      if (it.count_before(AlignmentEntry::ALIGNMENT_TEXT) > 0) it.SliceFromUnit(candidate);
       return;
     }
-    groups -= it.count(alignment::kEnd);
+    groups -= it.count(AlignmentEntry::ALIGNMENT_END);
   }
   candidate->clear_text();
   candidate->clear_alignment();
@@ -83,12 +88,12 @@ void KeepLastSpanGroups(int count, DecodedCandidate* candidate) {
 
 void NormalizeSpanMarks(DecodedCandidate* candidate) {
   auto* entries = candidate->mutable_alignment();
-  entries->erase(
-      std::remove_if(entries->begin(), entries->end(),
-                     [](const auto& entry) { return entry.kind() == alignment::kSpans; }),
-      entries->end());
+  const auto counts_spans = [](const AlignmentEntry& entry) {
+    return entry.kind() == AlignmentEntry::ALIGNMENT_SPANS;
+  };
+  entries->erase(std::remove_if(entries->begin(), entries->end(), counts_spans), entries->end());
   auto* entry = entries->Add();
-  entry->set_kind(alignment::kSpans);
+  entry->set_kind(AlignmentEntry::ALIGNMENT_SPANS);
   entry->set_count(1);
 }
 
@@ -96,7 +101,8 @@ std::vector<std::string_view> GetCandidateWords(const DecodedCandidate& candidat
   if (candidate.text().empty()) return {};
   if (candidate.alignment().empty()) return {candidate.text()};
   std::vector<std::string_view> words;
-  for (CandidateAlignmentIterator it(candidate, alignment::kWord); !it.done(); it.Next()) {
+  for (CandidateAlignmentIterator it(candidate, AlignmentEntry::ALIGNMENT_WORD); !it.done();
+       it.Next()) {
     if (it.words() != 0 && !it.text().empty()) words.push_back(it.text());
   }
   return words;
@@ -122,9 +128,9 @@ std::vector<std::string_view> JoinCandidateWords(const DecodedCandidate& candida
 std::string_view CandidateLiteral(const DecodedCandidate& candidate) {
   const std::string_view text = candidate.text();
   size_t begin = text.size();
-  for (CandidateAlignmentIterator it(candidate, alignment::kWord,
+  for (CandidateAlignmentIterator it(candidate, AlignmentEntry::ALIGNMENT_WORD,
                                      CandidateAlignmentIterator::kBackward);
-       !it.done() && it.words() > 0 && it.count(alignment::kLiteral) > 0; it.Next()) {
+       !it.done() && it.words() > 0 && it.count(AlignmentEntry::ALIGNMENT_LITERAL) > 0; it.Next()) {
     begin = std::min<size_t>(begin, it.text().data() - text.data());
   }
   return text.substr(begin);

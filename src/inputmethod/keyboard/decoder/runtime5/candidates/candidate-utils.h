@@ -19,8 +19,7 @@ struct FstDecoderHypothesis;
 }
 
 // Questions to candidates and small changes of them. What a candidate covers is told by its
-// alignment, see candidate-alignment.h: a span group is one unit over some spans of the input, a
-// word is a piece of text that the decoder produced.
+// alignment: candidate-alignment.h says what span groups and words are.
 
 struct CandidatePosition {
   int span = 0;

@@ -38,7 +38,8 @@ std::vector<fst::HypothesisAlignment> Alignment(const std::vector<Unit>& units) 
 // Each span group as its text and the number of spans that it covers: "how1| 1|are1".
 std::string Groups(const DecodedCandidate& candidate) {
   std::string groups;
-  for (CandidateAlignmentIterator it(candidate, alignment::kEnd); !it.done(); it.Next()) {
+  for (CandidateAlignmentIterator it(candidate, AlignmentEntry::ALIGNMENT_END); !it.done();
+       it.Next()) {
     if (!groups.empty()) groups += '|';
     groups += std::string(it.text()) + std::to_string(it.spans());
   }

@@ -54,9 +54,9 @@ bool IsInHistory(std::string_view text, const TextSpan& span) {
 // not fit the alignment of several.
 bool ReplaceText(const std::string& text, DecodedCandidate* candidate) {
   if (text.size() != candidate->text().size()) {
-    DecodedCandidate::AlignmentEntry* piece = nullptr;
+    AlignmentEntry* piece = nullptr;
     for (auto& entry : *candidate->mutable_alignment()) {
-      if (entry.kind() != alignment::kText) continue;
+      if (entry.kind() != AlignmentEntry::ALIGNMENT_TEXT) continue;
       if (piece != nullptr) return false;
       piece = &entry;
     }

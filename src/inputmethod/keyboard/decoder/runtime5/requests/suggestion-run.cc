@@ -44,7 +44,7 @@ void AddBlank(std::string* text) {
 // text already. Nothing when they cannot be told apart.
 std::optional<std::string> TextForLastSpan(const DecodedCandidate& result,
                                            const InputContext& context) {
-  const CandidateAlignmentIterator last_group(result, alignment::kEnd,
+  const CandidateAlignmentIterator last_group(result, AlignmentEntry::ALIGNMENT_END,
                                               CandidateAlignmentIterator::kBackward);
   if (last_group.done()) return result.text();
   if (last_group.spans() > 1) return std::nullopt;

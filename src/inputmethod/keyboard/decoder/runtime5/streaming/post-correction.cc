@@ -61,15 +61,16 @@ bool IsLiteralWithApostrophesOrHyphens(const std::vector<int32_t>& word,
 int CountWords(const DecodedCandidate& candidate) {
   int words = 0;
   for (const auto& entry : candidate.alignment()) {
-    if (entry.kind() == alignment::kWord) words += entry.count();
+    if (entry.kind() == AlignmentEntry::ALIGNMENT_WORD) words += entry.count();
   }
   return words;
 }
 
 int CountSpanGroups(const DecodedCandidate& candidate) {
   int groups = 0;
-  for (CandidateAlignmentIterator it(candidate, alignment::kEnd); !it.done(); it.Next()) {
-    if (it.spans() >= 1) groups += it.count(alignment::kEnd);
+  for (CandidateAlignmentIterator it(candidate, AlignmentEntry::ALIGNMENT_END); !it.done();
+       it.Next()) {
+    if (it.spans() >= 1) groups += it.count(AlignmentEntry::ALIGNMENT_END);
   }
   return groups;
 }
@@ -77,7 +78,7 @@ int CountSpanGroups(const DecodedCandidate& candidate) {
 int CountSpans(const DecodedCandidate& candidate) {
   int spans = 0;
   for (const auto& entry : candidate.alignment()) {
-    if (entry.kind() == alignment::kSpans) spans += entry.count();
+    if (entry.kind() == AlignmentEntry::ALIGNMENT_SPANS) spans += entry.count();
   }
   return spans;
 }
@@ -86,16 +87,16 @@ int CountSpans(const DecodedCandidate& candidate) {
 void TrimToRecentSpans(const InputContext& context, int start, int window,
                        DecodedCandidate* candidate) {
   const int end = context.end_of_composing_span_index();
-  CandidateAlignmentIterator it(*candidate, alignment::kEnd);
+  CandidateAlignmentIterator it(*candidate, AlignmentEntry::ALIGNMENT_END);
   for (int next = start; !it.done(); it.Next()) {
     next += it.spans();
     if (next >= end) break;
     const bool is_recent = next > end - 1 - window;
-    const bool is_unchanged = it.count(alignment::kEnd) == 1 && it.spans() == 1 &&
+    const bool is_unchanged = it.count(AlignmentEntry::ALIGNMENT_END) == 1 && it.spans() == 1 &&
                               it.text() == context.spans(next - 1).text();
     if (is_recent && !is_unchanged) break;
   }
-  if (!it.done() && it.count_before(alignment::kEnd) > 0) it.SliceFromUnit(candidate);
+  if (!it.done() && it.count_before(AlignmentEntry::ALIGNMENT_END) > 0) it.SliceFromUnit(candidate);
 }
 
 void RemoveDuplicateCandidates(Candidates* candidates) {
@@ -181,8 +182,9 @@ void PostCorrection::ApplyEditPenalties(const InputContext& context,
     return;
   }
   bool is_near_shift_key = false;
-  for (CandidateAlignmentIterator it(*candidate, alignment::kEnd); !it.done(); it.Next()) {
-    const int index = in_.run_start + it.count_before(alignment::kSpans);
+  for (CandidateAlignmentIterator it(*candidate, AlignmentEntry::ALIGNMENT_END); !it.done();
+       it.Next()) {
+    const int index = in_.run_start + it.count_before(AlignmentEntry::ALIGNMENT_SPANS);
     if (it.words() == 0 || index >= context.spans_size()) continue;
     if (context.spans(index).is_separator()) continue;
     const auto& [literal, lower_literal, literal_letters] = typed_words[index - in_.run_start];
@@ -299,7 +301,7 @@ bool PostCorrection::MaybePostCorrect(const InputContext& context,
     is_small_gain = several->score() < wanted;
   }
   int last = end - 1;  // span of the group
-  for (CandidateAlignmentIterator it(*several, alignment::kEnd,
+  for (CandidateAlignmentIterator it(*several, AlignmentEntry::ALIGNMENT_END,
                                      CandidateAlignmentIterator::kBackward);
        !it.done() && last >= 0; last -= it.spans(), it.Next()) {
     const TextSpan& span = context.spans(last);

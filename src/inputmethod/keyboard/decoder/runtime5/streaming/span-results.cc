@@ -26,7 +26,7 @@ struct SpanGroup {
 };
 
 CandidateAlignmentIterator SpanGroupsFromEnd(const DecodedCandidate& candidate) {
-  return CandidateAlignmentIterator(candidate, alignment::kEnd,
+  return CandidateAlignmentIterator(candidate, AlignmentEntry::ALIGNMENT_END,
                                     CandidateAlignmentIterator::kBackward);
 }
 
@@ -55,7 +55,7 @@ int CountLastSpans(const DecodedCandidate& candidate) {
 void CoverOneSpan(DecodedCandidate* candidate) {
   if (candidate->alignment().empty()) return;
   NormalizeSpanMarks(candidate);
-  if (CandidateAlignmentIterator(*candidate, alignment::kEnd).IsSingleWord()) {
+  if (CandidateAlignmentIterator(*candidate, AlignmentEntry::ALIGNMENT_END).IsSingleWord()) {
     candidate->clear_alignment();
   }
 }
@@ -252,7 +252,7 @@ void StreamingDecoder::ApplySpanResults(InputContext* context, int span_index, i
   int num_processed = 0;
   for (int num_written = 0; !unit.done(); unit.Next(), ++num_processed) {
     const int num_spans = unit.spans();
-    if (unit.count(alignment::kEnd) != 1 || last < 0 || last + 1 < num_spans) return;
+    if (unit.count(AlignmentEntry::ALIGNMENT_END) != 1 || last < 0 || last + 1 < num_spans) return;
     if (!all_spans && num_written > 0 && num_spans > 0) break;
     if (num_spans == 0 && !context->spans(last).is_separator()) {
       // The candidate parts words that the input did not.

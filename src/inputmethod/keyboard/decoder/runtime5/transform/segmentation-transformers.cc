@@ -21,7 +21,8 @@ constexpr std::string_view kSeparator = " ";
 // False when there is no other word.
 bool DropFirstWord(DecodedCandidate* candidate) {
   int words = 0;
-  for (CandidateAlignmentIterator it(*candidate, alignment::kWord); !it.done(); it.Next()) {
+  for (CandidateAlignmentIterator it(*candidate, AlignmentEntry::ALIGNMENT_WORD); !it.done();
+       it.Next()) {
     if (it.words() == 0 || it.text().empty() || ++words < 2) continue;
     it.SliceFromUnit(candidate);
     return true;
