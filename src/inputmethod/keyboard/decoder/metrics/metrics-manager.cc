@@ -70,10 +70,11 @@ int64_t MetricsManager::GetCurrentClientId() const { return current_client_id; }
 
 template <typename Fill>
 void MetricsManager::Record(Fill fill) {
+  MutexLock lock(&mutex_);
+  if (!enabled_) return;
   MetricsInfo info;
   fill(&info);
-  MutexLock lock(&mutex_);
-  if (enabled_) info.AppendToString(&pending_[current_client_id]);
+  info.AppendToString(&pending_[current_client_id]);
 }
 
 template <typename Fill>
