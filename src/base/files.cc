@@ -6,6 +6,8 @@
 
 #include <cerrno>
 #include <cstdio>
+#include <filesystem>
+#include <system_error>
 #include <utility>
 
 #include "absl/strings/str_cat.h"
@@ -44,6 +46,14 @@ bool FileExists(std::string_view path) { return access(std::string(path).c_str()
 bool IsDirectory(std::string_view path) {
   struct stat status;
   return stat(std::string(path).c_str(), &status) == 0 && S_ISDIR(status.st_mode);
+}
+
+std::string TruePath(const std::string& path) {
+  std::error_code error;
+  const std::filesystem::path file = std::filesystem::absolute(path, error);
+  if (error) return path;
+  const std::filesystem::path folder = std::filesystem::weakly_canonical(file.parent_path(), error);
+  return error ? path : (folder / file.filename()).string();
 }
 
 FileReading ReadWholeFile(const std::string& path, std::string* bytes) {
@@ -122,7 +132,7 @@ FileStep ReplaceFile(std::string_view path, std::string_view bytes, FileAccess a
   return file.Finish();
 }
 
-FileLock::FileLock(std::string_view path) : path_(path) {
+FileLock::FileLock(const std::string& path) : path_(TruePath(path)) {
   FileMutexes* const table = FileMutexes::Get();
   {
     MutexLock lock(&table->mutex);

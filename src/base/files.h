@@ -11,6 +11,9 @@
 bool FileExists(std::string_view path);
 bool IsDirectory(std::string_view path);
 
+// Names a file in one way, whatever links and detours lead to its folder.
+std::string TruePath(const std::string& path);
+
 // Reading
 
 // Who keeps a user's data starts anew where there is no file, but neither starts anew nor writes
@@ -76,12 +79,12 @@ FileStep ReplaceFile(std::string_view path, std::string_view bytes,
 
 // Locks
 
-// Keeps the users of one file apart, whatever object they work for: only one FileLock on a path is
-// held at a time in the process. Hold it across a write and the reading back. Comes after the locks
-// of the objects that read and write.
+// Keeps the users of one file apart, whatever object they work for and whatever path leads them
+// there: only one FileLock on a file is held at a time in the process. Hold it across a write and
+// the reading back. Comes after the locks of the objects that read and write.
 class FileLock {
  public:
-  explicit FileLock(std::string_view path);
+  explicit FileLock(const std::string& path);
   ~FileLock();
   FileLock(const FileLock&) = delete;
   FileLock& operator=(const FileLock&) = delete;

@@ -103,6 +103,16 @@ TEST(FilesTest, ShowsPersonalFilesToTheirOwnerOnly) {
   umask(umask_before);
 }
 
+TEST(FilesTest, NamesEachFileInOneWay) {
+  const fixtures::TemporaryDirectory directory;
+  const std::string folder = TruePath(directory.path());
+  std::filesystem::create_directory_symlink(".", directory.path() + "/link");
+  for (const char* path : {"/file", "/link/file", "/./file", "/link//./link/file"}) {
+    EXPECT_EQ(TruePath(directory.path() + path), folder + "/file") << path;
+  }
+  EXPECT_EQ(TruePath("file"), TruePath("./file"));
+}
+
 TEST(FilesTest, LocksEachPathForItself) {
   const FileLock other("a path");
   int inside = 0, turns = 0;

@@ -49,6 +49,9 @@ bool DynamicLmManager::Load(const LanguageModelDescriptor& descriptor, bool crea
   auto model = SharedDynamicLm::Open(SharedDynamicLm::User::kDecoder, descriptor, options_,
                                      create_if_missing);
   if (model == nullptr) return false;
+  // Another path may have led there.
+  const std::vector<DynamicLm*> open = AllLms();
+  if (std::find(open.begin(), open.end(), model->model()) != open.end()) return false;
   const uint64_t version = model->Lock()->lexicon_version();
   lms_.emplace(descriptor.file_path(), Entry{std::move(model), version});
   return true;
@@ -145,6 +148,10 @@ bool DynamicLmManager::ContainsTerm(std::string_view term,
 
 std::vector<DynamicLm*> DynamicLmManager::GetAllLms() const {
   ReaderMutexLock lock(&mutex_);
+  return AllLms();
+}
+
+std::vector<DynamicLm*> DynamicLmManager::AllLms() const {
   std::vector<DynamicLm*> models;
   for (const auto& [path, entry] : lms_) models.push_back(entry.model->model());
   return models;

@@ -83,6 +83,7 @@ class DynamicLmManager {
   };
 
   const SharedDynamicLm* Find(std::string_view path) const ABSL_SHARED_LOCKS_REQUIRED(mutex_);
+  std::vector<DynamicLm*> AllLms() const ABSL_SHARED_LOCKS_REQUIRED(mutex_);
   // Makes a change that the caller knows of.
   template <typename Operation>
   static auto Change(Entry* entry, const Operation& operation);

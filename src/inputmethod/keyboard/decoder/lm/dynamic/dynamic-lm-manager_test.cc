@@ -28,6 +28,7 @@ TEST(DynamicLmManagerTest, OpensModelsAndNeverWritesOverWhatItCouldNotRead) {
   EXPECT_TRUE(manager.Load(UserHistory(path), true));
   EXPECT_TRUE(manager.IncrementNgram(path, "word", "", {}));
   EXPECT_FALSE(manager.Load(UserHistory(path), true));
+  EXPECT_FALSE(manager.Load(UserHistory(directory.path() + "/./history"), true));
   EXPECT_TRUE(manager.ContainsTerm("word"));
   EXPECT_FALSE(manager.Load(UserHistory(directory.path()), true));  // there, but cannot be read
   fixtures::WriteFile(damaged, "no language model");

@@ -56,7 +56,7 @@ class DynamicLm {
   static std::unique_ptr<DynamicLm> Open(const LanguageModelDescriptor& descriptor,
                                          const Options& options, bool create_if_missing);
 
-  // The path must stay the same.
+  // The path must lead to the same file.
   void Configure(const LanguageModelDescriptor& descriptor, const Options& options);
   const LanguageModelDescriptor& descriptor() const { return descriptor_; }
   int32_t max_ngram_order() const { return options_.max_ngram_order; }

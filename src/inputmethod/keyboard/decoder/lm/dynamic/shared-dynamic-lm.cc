@@ -9,6 +9,7 @@
 #include <utility>
 #include <vector>
 
+#include "base/files.h"
 #include "base/strings.h"
 
 namespace keyboard::decoder::lm {
@@ -18,15 +19,6 @@ namespace {
 std::filesystem::file_time_type WriteTime(const std::string& path) {
   std::error_code error;
   return std::filesystem::last_write_time(path, error);
-}
-
-// Names the file in one way, whatever links and detours lead to it.
-LanguageModelDescriptor WithTruePath(LanguageModelDescriptor descriptor) {
-  std::error_code error;
-  const auto path = std::filesystem::weakly_canonical(
-      std::filesystem::absolute(descriptor.file_path(), error), error);
-  if (!error) descriptor.set_file_path(path.string());
-  return descriptor;
 }
 
 }  // namespace
@@ -57,11 +49,11 @@ class SharedDynamicLm::Models {
   template <typename Factory>
   bool Add(SharedDynamicLm* user, const Factory& make) {
     MutexLock lock(&mutex_);
-    std::shared_ptr<Model>& model = models_[user->descriptor_.file_path()];
+    std::shared_ptr<Model>& model = models_[user->true_path_];
     if (model == nullptr || model->IsOutdated()) {
       std::unique_ptr<DynamicLm> lm = make();
       if (lm == nullptr) {
-        models_.erase(user->descriptor_.file_path());
+        models_.erase(user->true_path_);
         return false;
       }
       model = std::make_shared<Model>();
@@ -87,7 +79,7 @@ class SharedDynamicLm::Models {
       user->model_->left_file = WriteTime(user->descriptor_.file_path());
       return;
     }
-    const auto entry = models_.find(user->descriptor_.file_path());
+    const auto entry = models_.find(user->true_path_);
     if (entry != models_.end() && entry->second == user->model_) models_.erase(entry);
   }
 
@@ -107,7 +99,10 @@ class SharedDynamicLm::Models {
 
 SharedDynamicLm::SharedDynamicLm(User user, const LanguageModelDescriptor& descriptor,
                                  const DynamicLm::Options& options)
-    : user_(user), descriptor_(WithTruePath(descriptor)), options_(options) {}
+    : user_(user),
+      descriptor_(descriptor),
+      true_path_(TruePath(descriptor.file_path())),
+      options_(options) {}
 
 SharedDynamicLm::~SharedDynamicLm() {
   if (model_ != nullptr) Models::Get()->Remove(this);

@@ -2,7 +2,7 @@
 #define INPUTMETHOD_KEYBOARD_DECODER_LM_DYNAMIC_SHARED_DYNAMIC_LM_H_
 
 #include <memory>
-#include <string_view>
+#include <string>
 
 #include "base/mutex.h"
 #include "inputmethod/keyboard/decoder/lm/dynamic/dynamic-lm.h"
@@ -11,8 +11,8 @@
 namespace keyboard::decoder::lm {
 
 // A user's language model as one of those who have it open: a decoder, or the host for its own
-// calls. Whoever opens a path that is open gets the same model, so that nobody writes over what
-// another has changed.
+// calls. Whoever opens a file that is open gets the same model, whatever path leads him there, so
+// that nobody writes over what another has changed.
 //
 // The model goes with the last of them, and what was not flushed is lost. One that could not be
 // written, as on a full disk, stays for whoever opens its path next. Threads may use a model side
@@ -69,6 +69,7 @@ class SharedDynamicLm {
 
   const User user_;
   const LanguageModelDescriptor descriptor_;
+  const std::string true_path_;
   const DynamicLm::Options options_;
   std::shared_ptr<Model> model_;
 };

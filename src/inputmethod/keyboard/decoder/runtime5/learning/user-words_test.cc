@@ -5,6 +5,8 @@
 
 #include <algorithm>
 #include <atomic>
+#include <cmath>
+#include <filesystem>
 #include <memory>
 #include <string>
 #include <string_view>
@@ -48,13 +50,16 @@ class UserWordsTest : public testing::Test {
   }
   static void TearDownTestSuite() { delete model_; }
 
-  UserWordsTest() { Start(); }
+  UserWordsTest() {
+    std::filesystem::create_directory_symlink(".", folder());
+    Start();
+  }
 
   // Everything is written first.
   void Start() { Start(model_->path()); }
   void Start(const std::string& model) {
     KeyboardDecoderParams params = fixtures::SessionParams({"en"});
-    params.set_adaptation_state_dir(user_.path());
+    params.set_adaptation_state_dir(folder());
     CreateDecoderSession(params, &decoders_, &bad_words_);
     client_ = std::make_unique<KeyboardClient>(&decoders_);
     EXPECT_TRUE(client_->LoadModel("en", model));
@@ -62,11 +67,13 @@ class UserWordsTest : public testing::Test {
     LanguageModelDescriptor blacklist;
     blacklist.set_type(LanguageModelDescriptor::BLACKLIST);
     blacklist.set_language_code("en");
-    blacklist.set_file_path(user_.path() + "/blacklist");
+    blacklist.set_file_path(folder() + "/blacklist");
     decoders_.LoadDynamicLanguageModel(blacklist);
   }
 
-  std::string history() const { return user_.path() + "/history"; }
+  // A link leads there, as on many devices.
+  std::string folder() const { return user_.path() + "/link"; }
+  std::string history() const { return folder() + "/history"; }
   LanguageModelDescriptor History() const {
     LanguageModelDescriptor descriptor;
     descriptor.set_type(LanguageModelDescriptor::USER_HISTORY);
@@ -109,6 +116,11 @@ TEST_F(UserWordsTest, LearnsWordsAndPhrases) {
     EXPECT_EQ(client_->suggestions()[0], "zorblax") << time;
     client_->Type("zorb");
     EXPECT_THAT(client_->suggestions(), Contains("zorblax")) << time;
+    for (const DecodedCandidate& candidate : client_->candidates()) {
+      if (candidate.text() != "zorblax") continue;
+      ASSERT_EQ(candidate.lm_type_scores_size(), 1) << time;
+      EXPECT_TRUE(std::isfinite(candidate.lm_type_scores(0))) << time;
+    }
     EXPECT_TRUE(decoders_.FlushPersonalizedDataToDisk());
     Start();
   }
@@ -330,12 +342,11 @@ TEST_F(HostsWordsTest, NoSideWritesOverWhatTheOtherHasChanged) {
   EXPECT_EQ(stored->GetNgramCount("vexplor", ""), 1);
 }
 
-// As on devices where a link leads to the folder of the user's files.
 TEST_F(HostsWordsTest, TheHostMayWriteThePathInAnotherWay) {
   Type("see you zorblax ");
   client_->OpenField();
   LanguageModelDescriptor same = History();
-  same.set_file_path(user_.path() + "/./history");
+  same.set_file_path(user_.path() + "/history");
   host_.Clear(same);
   ASSERT_TRUE(decoders_.FlushPersonalizedDataToDisk());
   EXPECT_FALSE(IsStored("zorblax"));
