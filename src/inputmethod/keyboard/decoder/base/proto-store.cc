@@ -31,7 +31,8 @@ std::string Reversed(std::string_view bytes) { return {bytes.rbegin(), bytes.ren
 
 }  // namespace
 
-bool ProtoStore::Load(const std::string& path, google::protobuf::MessageLite* message) const {
+FileReading ProtoStore::Load(const std::string& path,
+                             google::protobuf::MessageLite* message) const {
   message->Clear();
   std::string file;
   const FileReading reading = ReadPersonalFile(path, &file);
@@ -40,17 +41,17 @@ bool ProtoStore::Load(const std::string& path, google::protobuf::MessageLite* me
               << "(This might be OK for example when a language is being"
               << " loaded for the first time.)";
   }
-  if (reading != FileReading::kDone) return false;
+  if (reading != FileReading::kDone) return reading;
   if (file.size() < kMinFileSize) {
     LOG(ERROR) << "The storage file is too small: " << file.size();
-    return false;
+    return FileReading::kMissing;
   }
   const std::string_view bytes = file;
   const uint32_t magic = ReadBigEndian(bytes.substr(0, kNumberSize));
   if (magic != magic_) {
     LOG(ERROR) << "Magic value differs " << path << " (got: " << std::hex << magic
                << ", wanted: " << magic_ << ")";
-    return false;
+    return FileReading::kMissing;
   }
   const std::string_view content = bytes.substr(kNumberSize, bytes.size() - kMinFileSize);
   const uint32_t stored = ReadBigEndian(Reversed(bytes.substr(bytes.size() - kNumberSize)));
@@ -58,15 +59,15 @@ bool ProtoStore::Load(const std::string& path, google::protobuf::MessageLite* me
   if (computed != stored) {
     LOG(ERROR) << "Checksum value differs " << path << " (got: " << std::hex << computed
                << ", wanted: " << stored << ")";
-    return false;
+    return FileReading::kMissing;
   }
   if (!message->ParseFromArray(content.data(), static_cast<int>(content.size()))) {
     LOG(ERROR) << "Failed to parse data from " << path;
     message->Clear();
-    return false;
+    return FileReading::kMissing;
   }
   LOG(INFO) << "Loaded successfully: '" << path << "'";
-  return true;
+  return FileReading::kDone;
 }
 
 bool ProtoStore::Save(const std::string& path, const google::protobuf::MessageLite& message) const {

@@ -4,6 +4,8 @@
 #include <cstdint>
 #include <string>
 
+#include "base/files.h"
+
 namespace google::protobuf {
 class MessageLite;
 }  // namespace google::protobuf
@@ -21,8 +23,9 @@ class ProtoStore {
  public:
   explicit ProtoStore(uint32_t magic) : magic_(magic) {}
 
-  // False, and an empty message, unless there is a good file.
-  bool Load(const std::string& path, google::protobuf::MessageLite* message) const;
+  // The message is empty unless there is a good file. One that holds no such message counts as
+  // missing: it may be written over.
+  FileReading Load(const std::string& path, google::protobuf::MessageLite* message) const;
 
   // After a failure the old file stays.
   bool Save(const std::string& path, const google::protobuf::MessageLite& message) const;

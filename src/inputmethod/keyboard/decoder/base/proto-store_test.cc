@@ -16,17 +16,17 @@ TEST(ProtoStoreTest, TakesNoFileButItsOwnWhole) {
   const std::string path = directory.path() + "/state";
   const ProtoStore store(0xd77ecd89);
   AdaptationState state, loaded;
-  EXPECT_FALSE(store.Load(path, &loaded));
+  EXPECT_EQ(store.Load(path, &loaded), FileReading::kMissing);
   ASSERT_TRUE(store.Save(path, state));
   EXPECT_EQ(fixtures::ReadFile(path).size(), 8u) << "an empty message";
-  EXPECT_TRUE(store.Load(path, &loaded));
+  EXPECT_EQ(store.Load(path, &loaded), FileReading::kDone);
 
   state.mutable_autocorrection()->set_literal_start_penalty(12.5f);
   state.set_params_version("v1");
   ASSERT_TRUE(store.Save(path, state));
-  ASSERT_TRUE(store.Load(path, &loaded));
+  ASSERT_EQ(store.Load(path, &loaded), FileReading::kDone);
   EXPECT_EQ(loaded.SerializeAsString(), state.SerializeAsString());
-  EXPECT_FALSE(ProtoStore(1).Load(path, &loaded));
+  EXPECT_EQ(ProtoStore(1).Load(path, &loaded), FileReading::kMissing);
 
   const std::string file = fixtures::ReadFile(path);
   EXPECT_EQ(file.substr(0, 4), "\xD7\x7E\xCD\x89");
@@ -36,7 +36,7 @@ TEST(ProtoStoreTest, TakesNoFileButItsOwnWhole) {
     flipped[i] ^= 1;
     for (const std::string& damaged : {file.substr(0, i), flipped}) {
       fixtures::WriteFile(path, damaged);
-      EXPECT_FALSE(store.Load(path, &loaded)) << i;
+      EXPECT_EQ(store.Load(path, &loaded), FileReading::kMissing) << i;
       EXPECT_EQ(loaded.ByteSizeLong(), 0u);
     }
   }

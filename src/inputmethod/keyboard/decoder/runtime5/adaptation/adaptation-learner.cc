@@ -39,7 +39,8 @@ bool AdaptationLearner::Load(std::string_view locale, int locale_id,
     return false;
   }
   AdaptationState state;
-  const bool loaded = store_.Load(language.locale, &state);
+  const FileReading reading = store_.Load(language.locale, &state);
+  language.is_file_unread = reading != FileReading::kDone && reading != FileReading::kMissing;
   // What was learnt for other parameters says nothing about these.
   if (state.params_version() != base.params_version()) state.Clear();
   state.set_params_version(base.params_version());
@@ -48,13 +49,14 @@ bool AdaptationLearner::Load(std::string_view locale, int locale_id,
   MutexLock lock(&mutex_);
   adapter->ApplySettings(settings_);
   adapters_[locale_id] = std::move(adapter);
-  return loaded;
+  return reading == FileReading::kDone;
 }
 
 bool AdaptationLearner::FlushToDisk() {
   VLOG(2) << "AdaptationLearner::FlushToDisk";
   MutexLock flush_lock(&flush_mutex_);
   std::map<int, std::pair<std::string, AdaptationState>> unsaved;
+  bool saved_all = true;
   {
     MutexLock lock(&mutex_);
     if (adapters_.empty()) {
@@ -62,13 +64,16 @@ bool AdaptationLearner::FlushToDisk() {
       return false;
     }
     for (const auto& [id, adapter] : adapters_) {
-      if (auto state = adapter->GetUnsavedState()) {
+      auto state = adapter->GetUnsavedState();
+      if (!state) continue;
+      if (adapter->is_file_unread()) {
+        saved_all = false;
+      } else {
         unsaved[id] = {adapter->locale(), *std::move(state)};
       }
     }
   }
   // Typing goes on meanwhile.
-  bool saved_all = true;
   for (auto& [id, saved] : unsaved) {
     auto& [locale, state] = saved;
     if (!store_.Save(locale, state)) {

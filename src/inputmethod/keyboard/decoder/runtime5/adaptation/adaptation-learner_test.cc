@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <filesystem>
 #include <memory>
 #include <string>
 #include <string_view>
@@ -149,6 +150,22 @@ TEST_F(AdaptationLearnerTest, RevertedCorrectionsMakeTypedTextCheaper) {
   base_.set_params_version("v2");
   Start();
   EXPECT_FLOAT_EQ(penalty(), 10) << "learnt for other parameters";
+}
+
+TEST_F(AdaptationLearnerTest, NeverWritesOverAFileThatCannotBeRead) {
+  Learn(Corrected());
+  ASSERT_TRUE(learner_->FlushToDisk());
+  // A folder in place of the file can be opened and not be read.
+  const std::string path = directory_.path() + "/adapt_state.en_US.dat";
+  std::filesystem::rename(path, path + ".aside");
+  std::filesystem::create_directory(path);
+  EXPECT_FALSE(Start());
+  Learn(Reverted());
+  std::filesystem::remove(path);
+  std::filesystem::rename(path + ".aside", path);
+  EXPECT_FALSE(learner_->FlushToDisk());
+  EXPECT_TRUE(Start());
+  EXPECT_FLOAT_EQ(penalty(), 10.1f);
 }
 
 TEST_F(AdaptationLearnerTest, JudgesTheFirstCandidate) {

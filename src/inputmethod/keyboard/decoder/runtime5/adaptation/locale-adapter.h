@@ -21,6 +21,7 @@ class LocaleAdapter {
     std::string locale;
     int locale_id;
     DecoderAdaptationParams base_params;  // the decoder's own
+    bool is_file_unread = false;          // though it is there: it is not to be written over
   };
 
   // `state` is what was stored.
@@ -37,6 +38,7 @@ class LocaleAdapter {
   void FinishLearning();
 
   const std::string& locale() const { return language_.locale; }
+  bool is_file_unread() const { return language_.is_file_unread; }
   // What has been learnt, unless that is saved already.
   std::optional<AdaptationState> GetUnsavedState();
   void SetSavedState(AdaptationState state) { saved_state_ = std::move(state); }

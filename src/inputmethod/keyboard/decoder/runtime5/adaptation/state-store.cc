@@ -27,9 +27,9 @@ std::string StateStore::PathFor(const std::string& locale) const {
   return absl::StrCat(directory_, "/adapt_state.", locale, ".dat");
 }
 
-bool StateStore::Load(const std::string& locale, AdaptationState* state) const {
+FileReading StateStore::Load(const std::string& locale, AdaptationState* state) const {
   state->Clear();
-  return !directory_.empty() && files_.Load(PathFor(locale), state);
+  return directory_.empty() ? FileReading::kMissing : files_.Load(PathFor(locale), state);
 }
 
 bool StateStore::Save(const std::string& locale, const AdaptationState& state) const {

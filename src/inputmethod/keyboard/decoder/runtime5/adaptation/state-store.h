@@ -17,8 +17,8 @@ class StateStore {
  public:
   explicit StateStore(std::string directory);
 
-  // False, and an empty state, unless there is a good file.
-  bool Load(const std::string& locale, AdaptationState* state) const;
+  // As those of the ProtoStore. Without a folder all files are missing.
+  FileReading Load(const std::string& locale, AdaptationState* state) const;
   bool Save(const std::string& locale, const AdaptationState& state) const;
 
   // Locales come from the host: one that would lead to another folder names no file.
