@@ -1,8 +1,15 @@
 #include "inputmethod/keyboard/decoder/base/personal-file.h"
 
-#include <cerrno>
+#include <sys/stat.h>
 
+#include <cerrno>
+#include <utility>
+#include <vector>
+
+#include "absl/strings/str_cat.h"
 #include "base/logging.h"
+#include "base/mutex.h"
+#include "base/strings.h"
 #include "util/hash/crc.h"
 
 namespace keyboard {
@@ -11,6 +18,43 @@ namespace {
 
 // Part of the file formats, not a secret.
 constexpr char kChecksumPrefix[8] = {'k', 'b', 'd', '-', 'u', 's', 'e', 'r'};
+
+// Changes whenever somebody writes, replaces or removes the file. Empty without a folder for it.
+std::string VersionOf(const std::string& path) {
+  struct stat status;
+  if (stat(path.c_str(), &status) == 0) {
+    return absl::StrCat(status.st_ino, " ", status.st_size, " ", status.st_mtim.tv_sec, " ",
+                        status.st_mtim.tv_nsec);
+  }
+  const std::string folder = path.substr(0, path.rfind('/') + 1) + ".";
+  return stat(folder.c_str(), &status) == 0 ? absl::StrCat("none in ", status.st_ino) : "";
+}
+
+struct UnwrittenFile {
+  std::string bytes;
+  std::string replaced_version;
+};
+
+// By true path. Never destroyed.
+struct UnwrittenFiles {
+  static UnwrittenFiles* Get() {
+    static UnwrittenFiles* const table = new UnwrittenFiles;
+    return table;
+  }
+
+  Mutex mutex;  // comes after the locks on paths
+  StringMap<UnwrittenFile> by_path ABSL_GUARDED_BY(mutex);
+};
+
+std::optional<std::string> GetUnwritten(const std::string& path) {
+  const std::string true_path = TruePath(path);
+  UnwrittenFiles* const table = UnwrittenFiles::Get();
+  MutexLock lock(&table->mutex);
+  const auto file = table->by_path.find(true_path);
+  if (file == table->by_path.end()) return std::nullopt;
+  if (file->second.replaced_version != VersionOf(path)) return std::nullopt;
+  return file->second.bytes;
+}
 
 }  // namespace
 
@@ -25,6 +69,10 @@ uint32_t PersonalFileChecksum(std::string_view bytes) {
 }
 
 FileReading ReadPersonalFile(const std::string& path, std::string* bytes) {
+  if (std::optional<std::string> unwritten = GetUnwritten(path)) {
+    *bytes = *std::move(unwritten);
+    return FileReading::kDone;
+  }
   const FileReading reading = ReadWholeFile(path, bytes);
   if (reading == FileReading::kNotOpened) {
     LOG(ERROR) << "Cannot open fd for " << path << " (" << errno << ")";
@@ -38,7 +86,9 @@ bool WritePersonalFile(const std::string& path, std::string_view bytes) {
   FileReplacement file(path);
   file.Write(bytes);
   const std::string& temporary = file.temporary_path();
-  switch (file.Finish()) {
+  const FileStep failure = file.Finish();
+  SetUnwritten(path, failure == FileStep::kNone ? std::nullopt : std::optional(std::string(bytes)));
+  switch (failure) {
     case FileStep::kNone:
       return true;
     case FileStep::kOpen:
@@ -58,6 +108,37 @@ bool WritePersonalFile(const std::string& path, std::string_view bytes) {
       return false;
   }
   return false;
+}
+
+void SetUnwritten(const std::string& path, std::optional<std::string> bytes) {
+  const std::string true_path = TruePath(path);
+  std::string version = bytes.has_value() ? VersionOf(path) : "";
+  UnwrittenFiles* const table = UnwrittenFiles::Get();
+  MutexLock lock(&table->mutex);
+  if (version.empty()) {
+    table->by_path.erase(true_path);
+  } else {
+    table->by_path[true_path] = {*std::move(bytes), std::move(version)};
+  }
+}
+
+bool WriteUnwrittenFiles() {
+  std::vector<std::string> paths;
+  {
+    UnwrittenFiles* const table = UnwrittenFiles::Get();
+    MutexLock lock(&table->mutex);
+    for (const auto& [path, file] : table->by_path) paths.push_back(path);
+  }
+  bool all_written = true;
+  for (const std::string& path : paths) {
+    const FileLock lock(path);
+    if (const std::optional<std::string> bytes = GetUnwritten(path)) {
+      all_written &= WritePersonalFile(path, *bytes);
+    } else {
+      SetUnwritten(path, std::nullopt);
+    }
+  }
+  return all_written;
 }
 
 }  // namespace decoder

@@ -2,8 +2,11 @@
 
 #include <gtest/gtest.h>
 
+#include <filesystem>
+#include <functional>
 #include <string>
 
+#include "inputmethod/keyboard/decoder/base/personal-file.h"
 #include "inputmethod/keyboard/decoder/proto/decoder-adaptation.pb.h"
 #include "testing/files.h"
 
@@ -39,6 +42,61 @@ TEST(ProtoStoreTest, TakesNoFileButItsOwnWhole) {
       EXPECT_EQ(store.Load(path, &loaded), FileReading::kMissing) << i;
       EXPECT_EQ(loaded.ByteSizeLong(), 0u);
     }
+  }
+}
+
+TEST(ProtoStoreTest, WhatCannotBeWrittenWaitsUntilSomebodyElseTouchesTheFile) {
+  const ProtoStore store(1);
+  AdaptationState old_state, state, loaded;
+  old_state.set_params_version("old");
+  state.set_params_version("new");
+  const auto nothing = [](const std::string&) {};
+  const auto remove = [](const std::string& path) { std::filesystem::remove(path); };
+  const struct {
+    const char* name;
+    bool was_there;
+    std::function<void(const std::string& path)> meanwhile;
+    std::string left;
+  } kCases[] = {
+      {"new", false, nothing, "new"},
+      {"changed", true, nothing, "new"},
+      {"removed", true, remove, ""},
+      {"replaced", true, [&](auto& path) { fixtures::WriteFile(path, "other"); }, ""},
+      {"came from elsewhere", false, [&](auto& path) { fixtures::WriteFile(path, "other"); }, ""},
+  };
+  for (const auto& c : kCases) {
+    const fixtures::TemporaryDirectory directory;
+    const std::string path = directory.path() + "/state";
+    ASSERT_TRUE(!c.was_there || store.Save(path, old_state));
+    {
+      const fixtures::FullDisk disk(10);
+      EXPECT_FALSE(store.Save(path, state)) << c.name;
+      EXPECT_FALSE(WriteUnwrittenFiles()) << c.name;
+    }
+    c.meanwhile(path);
+    for (const bool written : {false, true}) {
+      store.Load(path, &loaded);
+      EXPECT_EQ(loaded.params_version(), c.left) << c.name << written;
+      EXPECT_TRUE(WriteUnwrittenFiles()) << c.name;
+    }
+    remove(path);
+    EXPECT_EQ(store.Load(path, &loaded), FileReading::kMissing) << c.name;
+  }
+}
+
+TEST(ProtoStoreTest, NothingWaitsForAFolderThatIsGone) {
+  AdaptationState state;
+  const ProtoStore store(1);
+  for (const bool was_there : {false, true}) {
+    const fixtures::TemporaryDirectory directory;
+    const std::string folder = directory.path() + "/user";
+    std::filesystem::create_directory(folder);
+    if (!was_there) std::filesystem::remove(folder);
+    const fixtures::FullDisk disk(1);
+    EXPECT_FALSE(store.Save(folder + "/state", state));
+    EXPECT_EQ(WriteUnwrittenFiles(), !was_there);
+    std::filesystem::remove(folder);
+    EXPECT_TRUE(WriteUnwrittenFiles());
   }
 }
 

@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "base/logging.h"
+#include "inputmethod/keyboard/decoder/base/personal-file.h"
 #include "inputmethod/keyboard/decoder/runtime5/android-decoder-wrapper.h"
 #include "inputmethod/keyboard/decoder/runtime5/context-excerpts.h"
 #include "inputmethod/keyboard/decoder/runtime5/crash/crash-mark.h"
@@ -161,10 +162,12 @@ void Decoders::UnloadLanguageModel(const LanguageModelDescriptor& descriptor) {
 
 bool Decoders::FlushPersonalizedDataToDisk() {
   const bool ok = Forward([](auto& wrapper) { return wrapper.FlushPersonalizedDataToDisk(); });
-  // Earlier sessions may still be writing in the background.
-  MutexLock lock(&mutex_);
-  while (sessions_.size() > 1) retired_.Wait(&mutex_);
-  return ok;
+  {
+    // Earlier sessions may still be writing in the background.
+    MutexLock lock(&mutex_);
+    while (sessions_.size() > 1) retired_.Wait(&mutex_);
+  }
+  return WriteUnwrittenFiles() && ok;
 }
 
 ParseInputContextResponse Decoders::ParseInputContext(const ParseInputContextRequest& request) {

@@ -42,7 +42,8 @@ class Decoders {
   bool LoadLanguageModel(const LanguageModelDescriptor& descriptor);
   bool LoadDynamicLanguageModel(const LanguageModelDescriptor& descriptor);
   void UnloadLanguageModel(const LanguageModelDescriptor& descriptor);
-  // Returns when earlier sessions are written, too.
+  // Returns when earlier sessions are written, too. False while anything that the user has taught
+  // is not on the disk.
   bool FlushPersonalizedDataToDisk();
 
   ParseInputContextResponse ParseInputContext(const ParseInputContextRequest& request);

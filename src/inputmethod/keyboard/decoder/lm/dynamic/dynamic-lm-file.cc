@@ -13,6 +13,7 @@
 #include "base/files.h"
 #include "base/logging.h"
 #include "base/timer.h"
+#include "inputmethod/keyboard/decoder/base/personal-file.h"
 #include "inputmethod/keyboard/decoder/lm/dynamic/dynamic-lm.h"
 #include "inputmethod/keyboard/decoder/metrics/metrics-manager.h"
 #include "inputmethod/keyboard/decoder/proto/metrics.pb.h"
@@ -82,6 +83,16 @@ std::vector<FilePart> Serialize(uint32_t version_code, const MutableLexicon& lex
           {"save lexicon", terms},
           {"save LM", ngrams},
           {"write checksum", checksums}};
+}
+
+// Nothing when a part is too large.
+std::optional<std::string> Joined(const std::vector<FilePart>& parts) {
+  std::string bytes;
+  for (const FilePart& part : parts) {
+    if (!part.bytes.has_value()) return std::nullopt;
+    bytes += *part.bytes;
+  }
+  return bytes;
 }
 
 bool WriteParts(const std::vector<FilePart>& parts, FileReplacement* file) {
@@ -192,7 +203,7 @@ DynamicLm::LoadResult DynamicLm::Load() {
   const std::string& path = descriptor_.file_path();
   std::string bytes;
   const FileLock lock(path);
-  const FileReading reading = ReadWholeFile(path, &bytes);
+  const FileReading reading = ReadPersonalFile(path, &bytes);
   if (reading != FileReading::kDone) {
     MetricsManager::GetInstance()->IncrementCounter(
         metrics::DYNAMIC_LM_USER_HISTORY_LOAD_FAIL_COUNT_NOT_FOUND);
@@ -243,9 +254,9 @@ bool DynamicLm::Write(const std::string& path, const Stores& stores,
   FileReplacement file(path);
   const std::string& temporary = file.temporary_path();
   FileStep failure = FileStep::kWrite;
-  if (WriteParts(Serialize(stores.version_code, *stores.lexicon, *stores.lm), &file)) {
-    failure = file.Finish();
-  }
+  const std::vector<FilePart> parts = Serialize(stores.version_code, *stores.lexicon, *stores.lm);
+  if (WriteParts(parts, &file)) failure = file.Finish();
+  SetUnwritten(path, failure == FileStep::kNone ? std::nullopt : Joined(parts));
   switch (failure) {
     case FileStep::kNone:
       manager->RecordLongHistogram(time_metric, timer.ElapsedMilliseconds());

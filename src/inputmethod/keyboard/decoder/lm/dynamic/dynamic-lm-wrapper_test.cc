@@ -98,8 +98,14 @@ TEST_F(DynamicLmWrapperTest, ClearsTheModelForAll) {
   EXPECT_THAT(Walk(), ElementsAre("|new 1"));
 
   const fixtures::FullDisk disk(10);
+  decoder.IncrementNgram(path, "secret", "", {});
+  EXPECT_FALSE(decoder.Flush(path));
   wrapper_.Clear(descriptor_);
   EXPECT_FALSE(FileExists(path));
+  decoder.Unload(path);
+  wrapper_.Close(descriptor_);
+  ASSERT_TRUE(wrapper_.Open(descriptor_));
+  EXPECT_THAT(Walk(), IsEmpty());
 }
 
 TEST_F(DynamicLmWrapperTest, SettingsOfADecoderComeFirst) {

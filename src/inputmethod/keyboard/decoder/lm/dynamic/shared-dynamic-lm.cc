@@ -1,11 +1,7 @@
 #include "inputmethod/keyboard/decoder/lm/dynamic/shared-dynamic-lm.h"
 
 #include <algorithm>
-#include <atomic>
-#include <filesystem>
 #include <functional>
-#include <string>
-#include <system_error>
 #include <utility>
 #include <vector>
 
@@ -13,28 +9,12 @@
 #include "base/strings.h"
 
 namespace keyboard::decoder::lm {
-namespace {
-
-// The same for all files that are missing.
-std::filesystem::file_time_type WriteTime(const std::string& path) {
-  std::error_code error;
-  return std::filesystem::last_write_time(path, error);
-}
-
-}  // namespace
 
 struct SharedDynamicLm::Model {
   Mutex file_mutex ABSL_ACQUIRED_BEFORE(mutex);  // of who writes the file
   Mutex mutex;
   std::unique_ptr<DynamicLm> lm;
   std::vector<const SharedDynamicLm*> users;  // the settings of the last one hold
-  std::atomic<bool> is_unwritten{false};      // the last attempt to write the file failed
-  std::filesystem::file_time_type left_file;  // of an unwritten model, when its last user left it
-
-  // The host has put another file in the place of its own, or taken it away.
-  bool IsOutdated() const {
-    return users.empty() && WriteTime(lm->descriptor().file_path()) != left_file;
-  }
 };
 
 // Those that are open in this process, by their paths. Its lock comes before those of the models.
@@ -50,7 +30,7 @@ class SharedDynamicLm::Models {
   bool Add(SharedDynamicLm* user, const Factory& make) {
     MutexLock lock(&mutex_);
     std::shared_ptr<Model>& model = models_[user->true_path_];
-    if (model == nullptr || model->IsOutdated()) {
+    if (model == nullptr) {
       std::unique_ptr<DynamicLm> lm = make();
       if (lm == nullptr) {
         models_.erase(user->true_path_);
@@ -73,10 +53,6 @@ class SharedDynamicLm::Models {
     users.erase(std::find(users.begin(), users.end(), user));
     if (!users.empty()) {
       if (settings_held) ApplySettings(*users.back());
-      return;
-    }
-    if (user->model_->is_unwritten) {
-      user->model_->left_file = WriteTime(user->descriptor_.file_path());
       return;
     }
     const auto entry = models_.find(user->true_path_);
@@ -131,9 +107,7 @@ void SharedDynamicLm::LeaveOpenModels() { Models::Get()->Leave(); }
 
 bool SharedDynamicLm::Flush() const {
   MutexLock writing(&model_->file_mutex);
-  const bool is_written = Lock()->Flush();
-  model_->is_unwritten = !is_written;
-  return is_written;
+  return Lock()->Flush();
 }
 
 bool SharedDynamicLm::Save() const {
@@ -142,7 +116,6 @@ bool SharedDynamicLm::Save() const {
   if (write == nullptr) return false;
   const bool is_written = write();
   Lock()->EndSave(is_written);
-  model_->is_unwritten = !is_written;
   return is_written;
 }
 

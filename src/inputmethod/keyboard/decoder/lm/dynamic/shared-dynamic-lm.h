@@ -14,8 +14,7 @@ namespace keyboard::decoder::lm {
 // calls. Whoever opens a file that is open gets the same model, whatever path leads him there, so
 // that nobody writes over what another has changed.
 //
-// The model goes with the last of them, and what was not flushed is lost. One that could not be
-// written, as on a full disk, stays for whoever opens its path next. Threads may use a model side
+// The model goes with the last of them, and what was not flushed is lost. Threads may use it side
 // by side, each through its own Access.
 class SharedDynamicLm {
  public:

@@ -57,17 +57,18 @@ class UserWordsTest : public testing::Test {
 
   // Everything is written first.
   void Start() { Start(model_->path()); }
-  void Start(const std::string& model) {
-    KeyboardDecoderParams params = fixtures::SessionParams({"en"});
+  void Start(const std::string& model, const std::string& language = "en") {
+    KeyboardDecoderParams params = fixtures::SessionParams({language});
     params.set_adaptation_state_dir(folder());
     CreateDecoderSession(params, &decoders_, &bad_words_);
     client_ = std::make_unique<KeyboardClient>(&decoders_);
-    EXPECT_TRUE(client_->LoadModel("en", model));
-    EXPECT_TRUE(client_->LoadUserHistory("en", history()));
+    EXPECT_TRUE(client_->LoadModel(language, model));
+    const std::string other = language == "en" ? "" : "." + language;
+    EXPECT_TRUE(client_->LoadUserHistory(language, history() + other));
     LanguageModelDescriptor blacklist;
     blacklist.set_type(LanguageModelDescriptor::BLACKLIST);
-    blacklist.set_language_code("en");
-    blacklist.set_file_path(folder() + "/blacklist");
+    blacklist.set_language_code(language);
+    blacklist.set_file_path(folder() + "/blacklist" + other);
     decoders_.LoadDynamicLanguageModel(blacklist);
   }
 
@@ -95,6 +96,18 @@ class UserWordsTest : public testing::Test {
     client_->OpenField();
     client_->Type(text);
     return client_->text();
+  }
+
+  // Lets the session adapt to its user. Returns how dear it is to leave a typed text as it is.
+  float LiteralPenalty() {
+    KeyboardRuntimeParams params = fixtures::UsualRuntimeParams();
+    params.mutable_adaptation_settings()->mutable_autocorrection()->set_enabled(true);
+    client_->SetParams(params);
+    return decoders_.GetDebugState()
+        .adaptation_debug_state()
+        .per_locale(0)
+        .current_params()
+        .literal_start_penalty();
   }
 
   static fixtures::TemporaryDirectory* model_;
@@ -271,18 +284,28 @@ TEST_F(UserWordsTest, ForgetsWhatItIsTold) {
   EXPECT_THAT(decoders_.GetBlacklistedWords().words(), Not(Contains("night")));
 }
 
-TEST_F(UserWordsTest, WordsWaitForRoomOnTheDisk) {
-  Type("see you zorblax ");
+TEST_F(UserWordsTest, WhatHeTaughtWaitsForRoomOnTheDisk) {
+  const float penalty = LiteralPenalty();
+  EXPECT_EQ(Type("gello zorblax "), "hello zorblax ");
+  const float adapted = LiteralPenalty();
+  EXPECT_NE(adapted, penalty);
+  Type("good ");
+  ASSERT_TRUE(client_->Forget("night"));
   client_->OpenField();
   {
-    const fixtures::FullDisk disk(/*bytes=*/100);
+    const fixtures::FullDisk disk(/*bytes=*/10);
     Start();
     EXPECT_FALSE(decoders_.FlushPersonalizedDataToDisk());
+    EXPECT_THAT(decoders_.GetLanguageModelsContainingTerms("zorblax"), Contains(history()));
+    EXPECT_THAT(decoders_.GetBlacklistedWords().words(), Contains("night"));
+    EXPECT_EQ(LiteralPenalty(), adapted);
+    Start(model_->path(), "de");
+    EXPECT_FALSE(decoders_.FlushPersonalizedDataToDisk());
   }
-  EXPECT_THAT(decoders_.GetLanguageModelsContainingTerms("zorblax"), Contains(history()));
   EXPECT_TRUE(decoders_.FlushPersonalizedDataToDisk());
-  EXPECT_TRUE(IsStored("zorblax"));
+  for (const char* word : {"zorblax", "night"}) EXPECT_TRUE(IsStored(word)) << word;
 
+  Start();
   const std::string file = fixtures::ReadFile(history());
   for (const bool is_replaced : {false, true}) {  // by the host
     Type("see you vexplor ");
@@ -436,36 +459,26 @@ TEST_F(UserWordsTest, TextStaysPrivateWhileItIsThere) {
 
 TEST_F(UserWordsTest, CorrectsLessWhoTakesItBack) {
   KeyboardRuntimeParams params = fixtures::UsualRuntimeParams();
-  params.mutable_adaptation_settings()->mutable_autocorrection()->set_enabled(true);
-  const auto penalty = [this] {
-    return decoders_.GetDebugState()
-        .adaptation_debug_state()
-        .per_locale(0)
-        .current_params()
-        .literal_start_penalty();
-  };
-  client_->SetParams(params);
-  const float at_first = penalty();
+  const float at_first = LiteralPenalty();
   EXPECT_EQ(Type("gello "), "hello ");
-  const float accepted = penalty();
+  const float accepted = LiteralPenalty();
   EXPECT_GT(accepted, at_first);
   client_->Backspace();
   client_->Type(" ");
   EXPECT_EQ(client_->text(), "gello ");
-  const float reverted = penalty();
+  const float reverted = LiteralPenalty();
   EXPECT_LT(reverted, at_first);
   for (int i = 0; i < 100; ++i) {
     Type("gello ");
     client_->Backspace();
     client_->Type(" ");
   }
-  const float last = penalty();
+  const float last = LiteralPenalty();
   EXPECT_LT(last, reverted);
   EXPECT_GE(last, 0.7f * at_first);
   decoders_.FlushPersonalizedDataToDisk();
   Start();
-  client_->SetParams(params);
-  EXPECT_EQ(penalty(), last);
+  EXPECT_EQ(LiteralPenalty(), last);
 
   // Values that make no sense may come from outside.
   LmAdaptationParams* const override =
