@@ -9,10 +9,12 @@
 #include <filesystem>
 #include <iostream>
 #include <memory>
+#include <optional>
 #include <set>
 #include <thread>
 #include <vector>
 
+#include "absl/strings/str_join.h"
 #include "inputmethod/keyboard/decoder/crank/crank-dispatcher.h"
 #include "testing/files.h"
 #include "testing/keyboard-client.h"
@@ -67,36 +69,42 @@ void DamageFile(const std::string& folder, std::mt19937* random) {
 [[noreturn]] void Learn(const Round& round, const std::set<std::string>& old_words, uint32_t seed,
                         int saved) {
   CrankDispatcher engine;
-  engine.CreateOrResetDecoder(SessionParams({"en"}));
   auto params = UsualRuntimeParams();
   params.set_auto_correction(false);
-  DispatcherClient client(&engine, params);
-  client.LoadModel("en", round.models + "/plain");
-  client.LoadUserHistory("en", round.user + "/history");
+  std::optional<DispatcherClient> client;
   const auto knows = [&](const std::string& word) {
     return !engine.GetLanguageModelsContainingTerms(word).empty();
   };
-  for (const std::string& word : old_words) {
-    if (knows(word)) continue;
-    std::cerr << "lost " << word << std::endl;
-    _exit(1);
-  }
+  const auto begin_session = [&](const std::set<std::string>& words) {
+    engine.CreateOrResetDecoder(SessionParams({"en"}));
+    client.emplace(&engine, params);
+    client->LoadModel("en", round.models + "/plain");
+    client->LoadUserHistory("en", round.user + "/history");
+    for (const std::string& word : words) {
+      if (knows(word)) continue;
+      std::cerr << "lost " << word << std::endl;
+      _exit(1);
+    }
+  };
+  begin_session(old_words);
   std::signal(SIGXFSZ, SIG_IGN);
   std::mt19937 random(seed);
-  std::string words;
+  std::set<std::string> words;
   while (true) {
-    client.OpenField();
+    client->OpenField();
     for (int i = 0; i < 3; ++i) {
       std::string word = "q";  // no model has such words
       for (int k = 0; k < 7; ++k) word += "bcdfgjkpvwxz"[random() % 12];
-      client.Type(word + " ");
-      if (knows(word)) words += word + "\n";
+      client->Type(word + " ");
+      if (knows(word)) words.insert(word);
     }
     // As on a disk that is full now and then: only the beginning of a file can be written.
     const rlimit room = {random() % 3 == 0 ? random() % 5000 : RLIM_INFINITY, RLIM_INFINITY};
     setrlimit(RLIMIT_FSIZE, &room);
+    if (random() % 4 == 0) begin_session(words);
     if (!engine.FlushPersonalizedDataToDisk()) continue;
-    if (write(saved, words.data(), words.size()) < 0) _exit(1);
+    const std::string lines = absl::StrJoin(words, "\n") + "\n";
+    if (write(saved, lines.data(), lines.size()) < 0) _exit(1);
     words.clear();
   }
 }
