@@ -54,9 +54,10 @@ FstModelParams LargeModelParams(const ModelExtras& extras) {
   FstModelParams params = SmallModelParams();
   params.mutable_search_params()->set_local_beam(17);
   params.mutable_search_params()->set_lattice_beam(17);
-  // Where letters make no words, everything is equally likely, and a key press would take long.
-  // What real words come to is seldom beyond this, and their answers never are.
-  params.mutable_search_params()->set_max_arcs(3000);
+  // Where letters make no words, everything is equally likely, and a long text would take long when
+  // the cursor comes to it. What real words come to is seldom beyond this, and their best answers
+  // never are.
+  params.mutable_search_params()->set_max_arcs(1500);
   auto* const keyboard_params = params.mutable_search_params()->MutableExtension(
       speech_decoder::keyboard::KeyboardFstDecoderParams::id);
   keyboard_params->set_reset_omission_states(true);
@@ -76,10 +77,6 @@ FstModelParams LargeModelParams(const ModelExtras& extras) {
   bikey_params->set_pair_cost(9);
   // A word costs this at its end when no space follows, so that "cannot" is no "can not".
   bikey_params->set_tap_special_cost_2(4.5);
-  // A long text that is no word is read at once when the cursor comes to it. What takes longer than
-  // this, in milliseconds, goes on with what is near the best.
-  bikey_params->set_beam_narrowing_time_limit(30);
-  bikey_params->set_max_beam_narrowing(8);
 
   // What keeps text as typed that is no word: a cost at its start, which its letters add to, and
   // one for each touch where the model has no literals or they fell out of the search.
