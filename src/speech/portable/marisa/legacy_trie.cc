@@ -26,7 +26,7 @@ namespace {
 constexpr size_t kMaxLevels = 255;
 constexpr size_t kMaxKeyLength = 1 << 16;  // bounds the work for a forged image
 
-bool MapArray(MarisaMapper* mapper, size_t cell_size, std::string_view* cells) {
+bool MapArray(MarisaMapper* mapper, uint64_t cell_size, std::string_view* cells) {
   uint32_t count;
   return mapper->Read(&count) && mapper->Map(count * cell_size, cells);
 }

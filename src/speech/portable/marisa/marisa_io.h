@@ -2,6 +2,7 @@
 #define SPEECH_PORTABLE_MARISA_MARISA_IO_H_
 
 #include <cstddef>
+#include <cstdint>
 #include <cstring>
 #include <ostream>
 #include <sstream>
@@ -17,14 +18,15 @@ class MarisaMapper {
   explicit MarisaMapper(std::string_view image) : rest_(image) {}
   MarisaMapper(const void* data, size_t size) : rest_(static_cast<const char*>(data), size) {}
 
-  // Steps over the next `size` bytes. False, without a step, when fewer are left.
-  bool Map(size_t size, std::string_view* bytes) {
+  // Steps over the next `size` bytes. False, without a step, when fewer are left. Images hold sizes
+  // of 64 bits: with fewer, a damaged one could seem small on some phones.
+  bool Map(uint64_t size, std::string_view* bytes) {
     if (size > rest_.size()) return false;
     *bytes = rest_.substr(0, size);
     rest_.remove_prefix(size);
     return true;
   }
-  bool Skip(size_t size) {
+  bool Skip(uint64_t size) {
     std::string_view skipped;
     return Map(size, &skipped);
   }

@@ -123,6 +123,10 @@ TEST(ByteWidthIntTableTest, StoresValuesInTheirWidth) {
   for (size_t i = 0; i < values.size(); ++i) EXPECT_EQ(mapped.Get(i), values[i]);
   MarisaMapper cut(image.data(), image.size() - 1);
   EXPECT_FALSE(mapped.Map(&cut));
+  std::string too_large = image;
+  too_large[12] = 1;  // 4 GB more, which 32 bits would not notice
+  MarisaMapper mapper_of_less(too_large);
+  EXPECT_FALSE(mapped.Map(&mapper_of_less));
 
   EXPECT_DEATH(table.Push(65535), "value too large");
   EXPECT_EQ(BytesRequiredForValue(65535), 3);

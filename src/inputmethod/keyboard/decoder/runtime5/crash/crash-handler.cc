@@ -96,8 +96,8 @@ void SetDefaultAction(int signal) {
     void (*handler)(int);
     unsigned long flags;  // NOLINT: the kernel's type
     void (*restorer)();
-    uint64_t mask;
-  } action = {SIG_DFL, SA_RESTART, nullptr, 0};
+    uint32_t mask[2];  // 64 bits, which 32-bit processors would align otherwise
+  } action = {SIG_DFL, SA_RESTART, nullptr, {}};
   syscall(SYS_rt_sigaction, signal, &action, nullptr, sizeof(action.mask));
 }
 
