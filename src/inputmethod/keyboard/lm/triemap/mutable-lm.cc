@@ -130,6 +130,18 @@ void MutableLm::SetCount(Node parent, int32_t term_id, int64_t count, uint32_t t
   Set(parent, term_id, {static_cast<uint32_t>(std::min(count, MaxCount())), time});
 }
 
+void MutableLm::LowerChildren(Node node, int64_t count) {
+  int64_t excess = SumOfChildren(node) - count;
+  for (const auto& [id, child] : trie_.Children(node)) {
+    if (excess <= 0) return;
+    const NgramValue value = trie_.GetValue(child);
+    const int64_t left = std::max<int64_t>(value.count - excess, 0);
+    excess -= value.count - left;
+    LowerChildren(child, left);
+    SetCount(node, id, left, value.time);
+  }
+}
+
 void MutableLm::RaisePrefixes(Ids ids) {
   for (size_t size = ids.size() - 1; size > 0; --size) {
     const Node parent = Find(ids.first(size - 1));
@@ -150,6 +162,7 @@ void MutableLm::IncrementOne(Ids ids, const Increment& increment) {
   const Node child = trie_.FindChild(parent, ids.back());
   int64_t count = int64_t{child ? trie_.GetValue(child).count : 0} + increment.delta;
   if (increment.max_count > 0) count = std::min<int64_t>(count, increment.max_count);
+  if (increment.alone && child && count > 0) LowerChildren(child, count);
   SetCount(parent, ids.back(), count, time);
   if (increment.delta > 0) RaisePrefixes(ids);
 }
@@ -158,7 +171,9 @@ int32_t MutableLm::IncrementNgram(int32_t term_id, Ids context, const Increment&
   std::vector<int32_t> ids(context.begin(), context.end());
   ids.push_back(term_id);
   if (!AreStorable(ids)) return 0;
-  for (size_t begin = ids.size(); begin-- > 0;) IncrementOne(Ids(ids).subspan(begin), increment);
+  for (size_t begin = increment.alone ? 1 : ids.size(); begin-- > 0;) {
+    IncrementOne(Ids(ids).subspan(begin), increment);
+  }
   return GetCount({term_id});
 }
 

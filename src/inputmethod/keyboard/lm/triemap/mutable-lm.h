@@ -60,6 +60,7 @@ class MutableLm {
     int32_t delta = 1;      // may be negative
     int32_t max_count = 0;  // 0: no limit
     uint32_t time = 0;
+    bool alone = false;     // see DynamicLm
   };
   // Counts the word after the context and after each shorter one. Returns how often the word alone
   // was counted so far.
@@ -137,6 +138,8 @@ class MutableLm {
   // Removes what continues the n-gram when that would count more than the n-gram itself, and the
   // n-gram when nothing is left of it.
   void SetCount(Node parent, int32_t term_id, int64_t count, uint32_t time);
+  // Takes from what continues the n-gram until it counts no more than this.
+  void LowerChildren(Node node, int64_t count);
   void RaisePrefixes(Ids ids);
 
   void IncrementOne(Ids ids, const Increment& increment);

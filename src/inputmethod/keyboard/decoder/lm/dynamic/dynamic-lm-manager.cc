@@ -84,16 +84,18 @@ bool DynamicLmManager::IncrementNgram(std::string_view path, std::string_view te
     LOG(ERROR) << "Cannot increment: unknown lm_filename: " << path;
     return false;
   }
-  const int32_t count = Change(&entry->second, [&](DynamicLm& model) {
-    if (increment.delta > 0) {
+  return Change(&entry->second, [&](DynamicLm& model) {
+    const bool was_known = model.ContainsTerm(term);
+    if (increment.delta > 0 && context.empty()) {
       metrics::MetricsManager::GetInstance()->RecordLongHistogram(
           increment.out_of_vocabulary ? metrics::DYNAMIC_LM_USER_HISTORY_OOV_USAGE_INTERVAL
                                       : metrics::DYNAMIC_LM_USER_HISTORY_INVOCAB_USAGE_INTERVAL,
           DaysSince(model.GetTermTimestamp(term), increment.time));
     }
-    return model.IncrementNgram(term, context, {increment.delta, /*max_count=*/0, increment.time});
+    model.IncrementNgram(term, context,
+                         {increment.delta, /*max_count=*/0, increment.time, /*alone=*/true});
+    return model.ContainsTerm(term) != was_known;
   });
-  return increment.delta > 0 ? count == increment.delta : increment.delta < 0 && count == 0;
 }
 
 bool DynamicLmManager::RemoveTerm(std::string_view path, std::string_view term) {

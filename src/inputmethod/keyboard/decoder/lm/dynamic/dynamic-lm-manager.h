@@ -44,8 +44,8 @@ class DynamicLmManager {
     uint32_t time = 0;               // seconds since the epoch
     bool out_of_vocabulary = false;  // for the metrics: the main model doesn't know the word
   };
-  // Counts a word after a context. True when the word was new to the model, or is not in it any
-  // more.
+  // Counts an n-gram by itself, not those that it ends with. True when the word was new to the
+  // model, or is not in it any more.
   bool IncrementNgram(std::string_view path, std::string_view term, std::string_view context,
                       const Increment& increment);
   // False for an unknown word or model.

@@ -69,7 +69,7 @@ TEST(DynamicLmManagerTest, KeepsTheUsersWordsOnAFullDisk) {
   manager.IncrementNgram(path, "old", "", {});
   ASSERT_TRUE(manager.Flush(path));
   const std::string old_file = fixtures::ReadFile(path);
-  manager.IncrementNgram(path, "new", "old", {});
+  for (const char* context : {"", "old"}) manager.IncrementNgram(path, "new", context, {});
   {
     const fixtures::FullDisk disk(old_file.size());
     EXPECT_FALSE(manager.Flush(path));

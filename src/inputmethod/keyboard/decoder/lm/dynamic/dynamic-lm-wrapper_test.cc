@@ -158,7 +158,7 @@ TEST_F(DynamicLmWrapperTest, SharesTheModelBetweenThreads) {
       for (int turn = 0; turn < kTurns; ++turn) {
         DynamicLmManager decoder({});
         ASSERT_TRUE(decoder.Load(descriptor_, true));
-        decoder.IncrementNgram(path, "learnt", "a b", {});
+        decoder.IncrementNgram(path, "learnt", "", {});
         EXPECT_TRUE(decoder.Flush(path));
       }
     });

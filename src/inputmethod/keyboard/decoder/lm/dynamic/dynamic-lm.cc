@@ -141,13 +141,19 @@ int32_t DynamicLm::IncrementNgram(std::string_view term, std::string_view contex
   const bool is_new = lexicon().GetTermId(term) == kUnknownId;
   // What was never learnt leaves no trace when it is unlearnt.
   if (is_new && (increment.delta < 1 || NumTerms() >= options_.max_terms)) return 0;
+  const std::vector<std::string_view> words = SplitContext(context);
+  const size_t max_context_words = options_.max_ngram_order - 1;
+  if (increment.alone && !words.empty() &&
+      (is_new || KnownIds(words, max_context_words).size() < words.size())) {
+    return GetNgramCount(term, "");
+  }
   const int32_t id = lexicon().AddTerm(term);
   if (id < kNotReservedId) return 0;
   if (is_new) NoteAddedTerm(term);
   modified_ = true;
   const int32_t count =
-      lm().IncrementNgram(id, KnownIds(SplitContext(context), options_.max_ngram_order - 1),
-                          {increment.delta, increment.max_count, increment.time});
+      lm().IncrementNgram(id, KnownIds(words, max_context_words),
+                          {increment.delta, increment.max_count, increment.time, increment.alone});
   if (count == 0) RemoveWords({id});
   return count;
 }

@@ -67,6 +67,9 @@ class DynamicLm {
     int32_t delta = 1;      // below 0 unlearns
     int32_t max_count = 0;  // 0: no limit
     uint32_t time = 0;
+    // For who counts each length by itself: the word is counted after the whole context only, while
+    // the model knows all of it, and what continues the n-gram loses no more than it must.
+    bool alone = false;
   };
   // Counts a word after a context. Returns how often the word was counted in all; 0 when it is not
   // in the model afterwards.

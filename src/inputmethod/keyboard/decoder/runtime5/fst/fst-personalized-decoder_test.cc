@@ -165,19 +165,24 @@ TEST_F(PersonalizedDecoderTest, ModelsThatDontServeLeaveNone) {
 TEST_F(PersonalizedDecoderTest, WordsOfTheUserComeAndGo) {
   const auto decoder = Load();
   const std::string history = OpenUserModel(decoder.get(), "history");
-  decoder->IncrementTerm(history, "good", "", 1, kNow);
+  const auto count = [&](int delta) {
+    for (const char* context : {"", "good"}) {
+      decoder->IncrementTerm(history, "zorp", context, delta, kNow);
+    }
+  };
+  decoder->IncrementTerm(history, "good", "", 2, kNow);
   EXPECT_FALSE(Corrects(decoder.get(), "zotp", "zorp"));
   for (int i = 0; i < 3; ++i) {
-    for (int j = 0; j < 2; ++j) decoder->IncrementTerm(history, "zorp", "good", 1, kNow);
+    count(2);
     EXPECT_TRUE(Corrects(decoder.get(), "zotp", "zorp"));
     EXPECT_THAT(NextWords(decoder.get(), "good"), Contains("zorp"));
     EXPECT_TRUE(decoder->IsWordInVocabulary("zorp"));
     EXPECT_FALSE(decoder->IsWordInMainLm("zorp"));
     EXPECT_EQ(decoder->GetTermCount(history, "zorp", "good"), 2);
     if (i == 0) {
-      decoder->IncrementTerm(history, "zorp", "good", -1, kNow);
+      count(-1);
       EXPECT_TRUE(Corrects(decoder.get(), "zotp", "zorp"));
-      decoder->IncrementTerm(history, "zorp", "good", -1, kNow);
+      count(-1);
     } else {
       EXPECT_TRUE(decoder->RemoveTerm(history, "zorp"));
     }
@@ -195,7 +200,9 @@ TEST_F(PersonalizedDecoderTest, ClearedWordsAreProposedNoMore) {
   lm::DynamicLmWrapper host;
   for (int i = 0; i < 2; ++i) {
     decoder->IncrementTerm(history, "good", "", 1, kNow);
-    for (int j = 0; j < 2; ++j) decoder->IncrementTerm(history, "zorp", "good", 1, kNow);
+    for (const char* context : {"", "good"}) {
+      decoder->IncrementTerm(history, "zorp", context, 2, kNow);
+    }
     EXPECT_TRUE(Corrects(decoder.get(), "zotp", "zorp"));
     EXPECT_THAT(NextWords(decoder.get(), "good"), Contains("zorp"));
     host.Clear(descriptor);
@@ -257,7 +264,7 @@ TEST_F(PersonalizedDecoderTest, ScoresWordsInEachModel) {
   const auto decoder = Load();
   const std::string history = OpenUserModel(decoder.get(), "history");
   for (const char* word : {"zorp", "world"}) {
-    decoder->IncrementTerm(history, word, "hello", 1, kNow);
+    decoder->IncrementTerm(history, word, "", 1, kNow);
   }
   Best(decoder.get(), "hello");  // until then nobody needs the user's models
   const auto score = [&](const std::string& context, const std::string& word) {

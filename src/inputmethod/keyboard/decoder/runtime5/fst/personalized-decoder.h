@@ -88,7 +88,7 @@ class PersonalizedDecoder {
   virtual std::optional<bool> FlushDynamicLm(std::string_view lm_path) = 0;
 
   // Counts a term after the words of the context, or with a negative `delta` forgets as much. The
-  // time is in seconds since 1970.
+  // n-grams that this one ends with are not counted along. The time is in seconds since 1970.
   virtual void IncrementTerm(std::string_view lm_path, std::string_view term,
                              std::string_view context, int32_t delta, int64_t time) = 0;
   virtual int32_t GetTermCount(std::string_view lm_path, std::string_view term,

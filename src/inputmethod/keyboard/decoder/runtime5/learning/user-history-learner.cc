@@ -4,6 +4,7 @@
 #include <ctime>
 #include <limits>
 #include <set>
+#include <tuple>
 #include <utility>
 
 #include "absl/strings/str_cat.h"
@@ -39,6 +40,10 @@ std::vector<std::string> WordsOf(const TypedNgram& ngram) {
   std::vector<std::string> words = SplitWords(ngram.context);
   words.push_back(ngram.word);
   return words;
+}
+
+std::string PhraseFrom(const std::vector<std::string>& words, size_t first) {
+  return absl::StrJoin(words.begin() + first, words.end(), " ");
 }
 
 }  // namespace
@@ -101,81 +106,90 @@ std::vector<std::string> UserHistoryLearner::ApplyPending(AndroidDecoderInterfac
 std::vector<std::string> UserHistoryLearner::Apply(AndroidDecoderInterface* decoder,
                                                    bool release_blacklisted) {
   std::vector<std::string> released;
-  const PendingNgrams pending = std::exchange(pending_, {});
+  const std::map<TypedNgram, Pending> pending = std::exchange(pending_, {});
   if (descriptors_.empty()) return released;
 
-  const int64_t now = std::time(nullptr);
-  Unlearnt unlearnt;
-  for (const Change& change : Arrange(pending)) {
-    Learn(decoder, change, now, &unlearnt);
-    if (release_blacklisted && change.count > 0) ReleasePhrases(decoder, change.ngram, &released);
+  std::vector<std::pair<const TypedNgram*, Pending>> in_order;  // of typing
+  for (const auto& [ngram, counted] : pending) in_order.emplace_back(&ngram, counted);
+  std::sort(in_order.begin(), in_order.end(),
+            [](const auto& a, const auto& b) { return a.second.place < b.second.place; });
+  Changes changes;
+  for (const auto& [ngram, counted] : in_order) SumUp(decoder, *ngram, counted.count, &changes);
+  Learn(decoder, changes);
+  UpdateGreylist(decoder, changes);
+  if (!release_blacklisted) return released;
+  std::map<std::string, int32_t> phrases;  // of all lengths
+  for (const auto& [ngram, counted] : in_order) {
+    const std::vector<std::string> words = WordsOf(*ngram);
+    for (size_t i = 0; i < words.size(); ++i) phrases[PhraseFrom(words, i)] += counted.count;
   }
-  // Not before: where only the words around it have changed, a word was learnt again.
-  for (const auto& [word, owners] : unlearnt) UpdateGreylist(decoder, word, -1, owners);
+  for (const auto& [ngram, counted] : in_order) {
+    if (counted.count > 0) ReleasePhrases(decoder, *ngram, phrases, &released);
+  }
   return released;
 }
 
-// A word that is counted less often than those behind it takes them with it, if only for a moment;
-// while more is counted than was typed, the words before it seem to be typed more often, for good.
-// So what was taken back goes first, from its last word on, and what stays, but behind other words,
-// is counted once more meanwhile. Then comes what was typed, in that order, for a context counts
-// only as far as its words are known.
-std::vector<UserHistoryLearner::Change> UserHistoryLearner::Arrange(
-    const PendingNgrams& pending) const {
-  std::vector<std::pair<int64_t, Change>> in_order;
-  for (const auto& [ngram, counted] : pending) {
-    const int64_t turn = counted.count < 0 ? -counted.place : counted.place;
-    in_order.push_back({turn, {ngram, counted.count}});
+void UserHistoryLearner::SumUp(AndroidDecoderInterface* decoder, const TypedNgram& ngram,
+                               int32_t count, Changes* changes) const {
+  std::vector<std::string> words = WordsOf(ngram);
+  if (ngram.starts_sentence) {
+    std::string& first = words[words[0] == lm::kSentenceStartText && words.size() > 1 ? 1 : 0];
+    first = FormAtSentenceStart(decoder, first);
+    if (first.empty()) return;
   }
-  std::sort(in_order.begin(), in_order.end(),
-            [](const auto& a, const auto& b) { return a.first < b.first; });
+  const std::string& word = words.back();
+  const std::vector<int> languages =
+      decoder->GetDecodersContainingWord(word, /*main_lm_only=*/true);
+  const std::vector<int> targets =
+      ChooseLanguages(decoder, languages, words.size() > 1 ? words[words.size() - 2] : "");
+  if (targets.empty()) return;
 
-  std::vector<Change> changes, meanwhile;
-  for (auto& [turn, change] : in_order) {
-    if (change.count < 0 && unlearning_rate_ > 0) {
-      const std::vector<std::string> words = FindStayingWords(pending, change.ngram);
-      change.stays = !words.empty();
-      for (auto word = words.begin(); word != words.end(); ++word) {
-        const std::string context = absl::StrJoin(words.begin(), word, " ");
-        meanwhile.push_back({{*word, context}, -change.count, /*stays=*/true});
-      }
+  const auto [change, is_first] = changes->words.try_emplace(word);
+  change->second.count += count;
+  if (is_first && languages.empty()) {
+    change->second.is_new = true;
+    change->second.owners = decoder->GetDecodersContainingWord(word, /*main_lm_only=*/false);
+  }
+  for (const int id : targets) {
+    for (auto begin = words.begin(); begin != words.end(); ++begin) {
+      const auto [entry, is_new] = changes->ngrams.try_emplace({id, {begin, words.end()}});
+      if (is_new) entry->second.place = changes->ngrams.size();
+      entry->second.count += count;
     }
-    changes.push_back(std::move(change));
   }
-  changes.insert(changes.begin(), meanwhile.begin(), meanwhile.end());
-  for (Change& change : meanwhile) change.count = -change.count;
-  changes.insert(changes.end(), meanwhile.rbegin(), meanwhile.rend());
-  return changes;
 }
 
-std::vector<std::string> UserHistoryLearner::FindStayingWords(const PendingNgrams& pending,
-                                                              const TypedNgram& ngram) {
-  const std::vector<std::string> words = WordsOf(ngram);
-  auto begin = words.end();
-  for (auto it = pending.lower_bound({ngram.word});
-       it != pending.end() && it->first.word == ngram.word; ++it) {
-    if (it->second.count < 0) continue;
-    const std::vector<std::string> others = WordsOf(it->first);
-    const auto same = std::mismatch(words.rbegin(), words.rend(), others.rbegin(), others.rend());
-    begin = std::min(begin, same.first.base());
+// An n-gram has to count as often as all that continue it, at any time: the model would mend that,
+// and lose or make up counts. So the longest fall first, and the shortest rise first.
+void UserHistoryLearner::Learn(AndroidDecoderInterface* decoder, const Changes& changes) const {
+  using Ngram = std::pair<const std::pair<int, std::vector<std::string>>, Pending>;
+  std::vector<const Ngram*> in_order;
+  for (const Ngram& ngram : changes.ngrams) {
+    const int32_t count = ngram.second.count;
+    if (count > 0 || (count < 0 && unlearning_rate_ > 0)) in_order.push_back(&ngram);
   }
-  return {begin, words.end()};
-}
+  const auto turn = [](const Ngram& ngram) {
+    const bool rises = ngram.second.count > 0;
+    const int length = ngram.first.second.size();
+    return std::make_tuple(rises, rises ? length : -length, ngram.second.place);
+  };
+  std::sort(in_order.begin(), in_order.end(),
+            [turn](const Ngram* a, const Ngram* b) { return turn(*a) < turn(*b); });
 
-void UserHistoryLearner::Learn(AndroidDecoderInterface* decoder, const Change& change, int64_t time,
-                               Unlearnt* unlearnt) const {
-  if (change.count < 0 && unlearning_rate_ == 0) return;
-  if (!change.ngram.starts_sentence) {
-    LearnWord(decoder, change.ngram.word, change.ngram.context, change, time, unlearnt);
-    return;
+  const auto is_unlearnt = [&changes](const std::string& word) {
+    const auto change = changes.words.find(word);
+    return change != changes.words.end() && change->second.is_new && change->second.count < 0;
+  };
+  const int64_t now = std::time(nullptr);
+  for (const Ngram* ngram : in_order) {
+    const auto& [id, words] = ngram->first;
+    int32_t count = ngram->second.count;
+    if (count < 0 && std::any_of(words.begin(), words.end(), is_unlearnt)) {
+      count = Multiply(count, unlearning_rate_);
+    }
+    decoder->AddOrIncrementTerm(descriptors_.at(id).file_path(), words.back(),
+                                absl::StrJoin(words.begin(), words.end() - 1, " "), count, now, id);
   }
-  std::vector<std::string> words = WordsOf(change.ngram);
-  std::string& first = words[words[0] == lm::kSentenceStartText && words.size() > 1 ? 1 : 0];
-  first = FormAtSentenceStart(decoder, first);
-  if (first.empty()) return;
-  const std::string word = std::move(words.back());
-  words.pop_back();
-  LearnWord(decoder, word, absl::StrJoin(words, " "), change, time, unlearnt);
 }
 
 bool UserHistoryLearner::IsKnown(AndroidDecoderInterface* decoder, const std::string& word) const {
@@ -202,49 +216,22 @@ std::string UserHistoryLearner::FormAtSentenceStart(AndroidDecoderInterface* dec
   return best(scores[1]) >= best(scores[0]) ? lower_case : word;
 }
 
-void UserHistoryLearner::LearnWord(AndroidDecoderInterface* decoder, const std::string& word,
-                                   const std::string& context, const Change& change, int64_t time,
-                                   Unlearnt* unlearnt) const {
-  const std::vector<int> languages =
-      decoder->GetDecodersContainingWord(word, /*main_lm_only=*/true);
-  const bool is_unlearnt = change.count < 0 && languages.empty() && !change.stays;
-  const int32_t count = is_unlearnt ? Multiply(change.count, unlearning_rate_) : change.count;
-  const std::vector<int> targets = ChooseLanguages(decoder, languages, context);
-  if (targets.empty()) return;
-
-  const bool greylists = decoding_context_->greylist() && !change.stays;
-  const auto find_owners = [&] {
-    return decoder->GetDecodersContainingWord(word, /*main_lm_only=*/false);
-  };
-  if (greylists && is_unlearnt) unlearnt->emplace(word, find_owners());
-  std::set<std::string> taught;  // two languages may share a model
-  for (const int id : targets) {
-    const std::string& path = descriptors_.at(id).file_path();
-    if (!taught.insert(path).second) continue;
-    decoder->AddOrIncrementTerm(path, word, context, count, time, id);
-  }
-  if (!greylists || count < 0) return;
-  if (languages.empty()) {
-    UpdateGreylist(decoder, word, count, find_owners());
-  } else {
-    blacklist_->RemoveGreylistTerm(word);
-  }
-}
-
 std::vector<int> UserHistoryLearner::ChooseLanguages(AndroidDecoderInterface* decoder,
                                                      const std::vector<int>& languages_of_word,
-                                                     const std::string& context) const {
+                                                     const std::string& previous_word) const {
   std::vector<int> chosen;
   if (descriptors_.size() < 2 || languages_of_word.empty()) {
-    for (const auto& [id, descriptor] : descriptors_) chosen.push_back(id);
+    std::set<std::string> paths;  // two languages may share a model
+    for (const auto& [id, descriptor] : descriptors_) {
+      if (paths.insert(descriptor.file_path()).second) chosen.push_back(id);
+    }
     return chosen;
   }
   chosen = languages_of_word;
   if (chosen.size() > 1) {
     // The word before may tell.
-    const std::string previous = context.substr(context.rfind(' ') + 1);
-    if (previous.empty() || previous == lm::kSentenceStartText) return {};
-    const std::vector<int> others = decoder->GetDecodersContainingWord(previous, true);
+    if (previous_word.empty() || previous_word == lm::kSentenceStartText) return {};
+    const std::vector<int> others = decoder->GetDecodersContainingWord(previous_word, true);
     chosen.clear();
     std::set_intersection(languages_of_word.begin(), languages_of_word.end(), others.begin(),
                           others.end(), std::back_inserter(chosen));
@@ -254,27 +241,33 @@ std::vector<int> UserHistoryLearner::ChooseLanguages(AndroidDecoderInterface* de
 }
 
 // A word that the user has taken back is offered less willingly, until he uses it again.
-void UserHistoryLearner::UpdateGreylist(AndroidDecoderInterface* decoder, const std::string& word,
-                                        int32_t count, const std::vector<int>& languages) const {
-  for (const int id : languages) {
-    const auto descriptor = descriptors_.find(id);
-    if (descriptor == descriptors_.end()) continue;
-    const std::string& language = descriptor->second.language_code();
-    const int32_t total = decoder->GetTermCount(descriptor->second.file_path(), word, "");
-    if (count < 0 && total == 0) {
-      VLOG(2) << "Greylisting zero count word: " << word;
-      blacklist_->AddGreylistTerm(word, language, 1);
-    } else if (count > 0 && total >= 2) {
-      blacklist_->AddGreylistTerm(word, language, -1);
+void UserHistoryLearner::UpdateGreylist(AndroidDecoderInterface* decoder,
+                                        const Changes& changes) const {
+  if (!decoding_context_->greylist()) return;
+  for (const auto& [word, change] : changes.words) {
+    if (!change.is_new && change.count > 0) blacklist_->RemoveGreylistTerm(word);
+    if (!change.is_new || change.count == 0) continue;
+    for (const auto& [id, descriptor] : descriptors_) {
+      const int32_t total = decoder->GetTermCount(descriptor.file_path(), word, "");
+      if (change.count < 0 && total == 0 &&
+          std::count(change.owners.begin(), change.owners.end(), id) > 0) {
+        VLOG(2) << "Greylisting zero count word: " << word;
+        blacklist_->AddGreylistTerm(word, descriptor.language_code(), 1);
+      } else if (change.count > 0 && total >= 2) {
+        blacklist_->AddGreylistTerm(word, descriptor.language_code(), -1);
+      }
     }
   }
 }
 
-// What the user types in spite of the blacklist is not unwanted any more.
+// What the user types in spite of the blacklist is not unwanted any more. What was there before,
+// and has only got other neighbours, is.
 void UserHistoryLearner::ReleasePhrases(AndroidDecoderInterface* decoder, const TypedNgram& ngram,
+                                        const std::map<std::string, int32_t>& phrases,
                                         std::vector<std::string>* released) const {
   std::vector<std::string> words = WordsOf(ngram);
   if (words.size() > 1 && words[0] == lm::kSentenceStartText) words.erase(words.begin());
+  const std::vector<std::string> as_typed = words;
   std::string lower_case;  // of a first word that is known in both forms
   if (ngram.starts_sentence && language_utils_->IsTitleCase(words[0])) {
     lower_case = language_utils_->ToLowerCase(words[0]);
@@ -288,16 +281,13 @@ void UserHistoryLearner::ReleasePhrases(AndroidDecoderInterface* decoder, const 
   const auto release = [&](const std::string& phrase) {
     if (blacklist_->RemoveTerm(phrase)) released->push_back(phrase);
   };
-  const auto phrase_from = [&words](size_t first) {
-    return absl::StrJoin(words.begin() + first, words.end(), " ");
-  };
   for (size_t first = words.size(); first-- > (lower_case.empty() ? 0 : 1);) {
-    release(phrase_from(first));
+    if (phrases.at(PhraseFrom(as_typed, first)) > 0) release(PhraseFrom(words, first));
   }
   if (lower_case.empty()) return;
-  const std::string capitalized_phrase = phrase_from(0);
+  const std::string capitalized_phrase = PhraseFrom(words, 0);
   words[0] = lower_case;
-  const std::string lower_case_phrase = phrase_from(0);
+  const std::string lower_case_phrase = PhraseFrom(words, 0);
   if (blacklist_->ContainsTerm(capitalized_phrase) && blacklist_->ContainsTerm(lower_case_phrase)) {
     release(capitalized_phrase);
     release(lower_case_phrase);

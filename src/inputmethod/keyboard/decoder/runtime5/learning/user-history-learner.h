@@ -83,11 +83,17 @@ class UserHistoryLearner : public UserHistoryLearnerInterface {
     int32_t count = 0;
     int64_t place = 0;  // in the order of typing
   };
-  using PendingNgrams = std::map<TypedNgram, Pending>;
-  struct Change {
-    TypedNgram ngram;
-    int32_t count = 0;
-    bool stays = false;  // its word, behind other ones
+  // What becomes of the user's models.
+  struct Changes {
+    struct Word {
+      int32_t count = 0;
+      bool is_new = false;      // no language knows it
+      std::vector<int> owners;  // of a new word: the languages whose user has used it before
+    };
+    std::map<std::string, Word> words;
+    // N-grams of all lengths, by locale id and words. Those around which the text has changed count
+    // as often as before.
+    std::map<std::pair<int, std::vector<std::string>>, Pending> ngrams;
   };
 
   void Count(const TypedNgram& ngram, int32_t delta) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
@@ -95,31 +101,26 @@ class UserHistoryLearner : public UserHistoryLearnerInterface {
       ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   bool Flush(AndroidDecoderInterface* decoder) const ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
 
-  std::vector<Change> Arrange(const PendingNgrams& pending) const;
-  // The words at the end of an n-gram with which one that was typed ends, too.
-  static std::vector<std::string> FindStayingWords(const PendingNgrams& pending,
-                                                   const TypedNgram& ngram);
-  // New words that were taken back, with the languages that had learnt them.
-  using Unlearnt = std::map<std::string, std::vector<int>>;
-  void Learn(AndroidDecoderInterface* decoder, const Change& change, int64_t time,
-             Unlearnt* unlearnt) const ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
-  void LearnWord(AndroidDecoderInterface* decoder, const std::string& word,
-                 const std::string& context, const Change& change, int64_t time,
-                 Unlearnt* unlearnt) const ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  // Adds an n-gram that was typed, or taken back, and all that it ends with.
+  void SumUp(AndroidDecoderInterface* decoder, const TypedNgram& ngram, int32_t count,
+             Changes* changes) const ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  void Learn(AndroidDecoderInterface* decoder, const Changes& changes) const
+      ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   // The models of these languages in which the word is counted.
   std::vector<int> ChooseLanguages(AndroidDecoderInterface* decoder,
                                    const std::vector<int>& languages_of_word,
-                                   const std::string& context) const
+                                   const std::string& previous_word) const
       ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
-  void UpdateGreylist(AndroidDecoderInterface* decoder, const std::string& word, int32_t count,
-                      const std::vector<int>& languages) const
+  void UpdateGreylist(AndroidDecoderInterface* decoder, const Changes& changes) const
       ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   // The form in which the first word of a sentence is learnt; empty when that can't be told.
   std::string FormAtSentenceStart(AndroidDecoderInterface* decoder, const std::string& word) const
       ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
   bool IsKnown(AndroidDecoderInterface* decoder, const std::string& word) const
       ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  // `phrases` tells how much more often each is there now.
   void ReleasePhrases(AndroidDecoderInterface* decoder, const TypedNgram& ngram,
+                      const std::map<std::string, int32_t>& phrases,
                       std::vector<std::string>* released) const
       ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
 
@@ -132,7 +133,7 @@ class UserHistoryLearner : public UserHistoryLearnerInterface {
   int max_context_words_ ABSL_GUARDED_BY(mutex_);
   // The user's own words count as known at sentence starts.
   bool lookup_flag_ ABSL_GUARDED_BY(mutex_) = false;
-  PendingNgrams pending_ ABSL_GUARDED_BY(mutex_);
+  std::map<TypedNgram, Pending> pending_ ABSL_GUARDED_BY(mutex_);
   int64_t last_place_ ABSL_GUARDED_BY(mutex_) = 0;
   std::map<int, LanguageModelDescriptor> descriptors_ ABSL_GUARDED_BY(mutex_);  // by locale id
 };

@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cctype>
 #include <map>
 #include <memory>
@@ -12,9 +13,12 @@
 #include <string_view>
 #include <vector>
 
+#include "absl/strings/match.h"
 #include "absl/strings/str_cat.h"
 #include "absl/strings/str_join.h"
+#include "absl/strings/strip.h"
 #include "base/strings.h"
+#include "inputmethod/keyboard/decoder/lm/dynamic/dynamic-lm.h"
 #include "inputmethod/keyboard/decoder/proto/keyboard-decoder.pb.h"
 #include "inputmethod/keyboard/decoder/runtime5/language/language-utils.h"
 #include "inputmethod/keyboard/decoder/runtime5/learning/blacklist-assembly.h"
@@ -35,24 +39,25 @@ class Languages : public fixtures::ScriptedDecoder {
  public:
   std::vector<std::set<std::string, std::less<>>> words;  // of each language
   std::map<std::string, float, std::less<>> scores;
-  std::vector<std::string> learnt;  // "word|context", in order, with the count unless it is 1
-  std::map<std::string, int, std::less<>> counts;
+  struct Learnt {
+    std::string word, context, note;  // the count unless it is 1, the model unless it is the first
+  };
+  std::vector<Learnt> learnt;                                                // in order
+  lm::DynamicLm model{LanguageModelDescriptor(), {/*max_ngram_order=*/10}};  // of all languages
 
   void AddOrIncrementTerm(std::string_view path, std::string_view word, std::string_view context,
                           int32_t delta, int64_t, int) override {
-    std::string line = absl::StrCat(Sv(word), "|", Sv(context));
-    if (delta != 1) absl::StrAppend(&line, " ", delta);
-    if (path != "1") absl::StrAppend(&line, " in ", Sv(path));
-    learnt.push_back(line);
-    int& count = counts[std::string(word)];
-    count = std::max(count + delta, 0);
+    model.IncrementNgram(word, context, {delta, /*max_count=*/0, /*time=*/0, /*alone=*/true});
+    std::string note;
+    if (delta != 1) absl::StrAppend(&note, " ", delta);
+    if (path != "1") absl::StrAppend(&note, " in ", Sv(path));
+    learnt.push_back({std::string(word), std::string(context), note});
   }
   bool RemoveTerm(std::string_view, std::string_view word) override {
-    return counts.erase(std::string(word)) > 0;
+    return model.RemoveTerm(word);
   }
   int32_t GetTermCount(std::string_view, std::string_view word, std::string_view) override {
-    const auto found = counts.find(word);
-    return found == counts.end() ? 0 : found->second;
+    return model.GetNgramCount(word, "");
   }
   std::vector<int> GetDecodersContainingWord(std::string_view word, bool main_lm_only) override {
     std::vector<int> ids;
@@ -124,10 +129,21 @@ class UserHistoryLearnerTest : public testing::Test {
   void TypeKeyByKey(std::string_view text) {
     for (size_t length = 1; length <= text.size(); ++length) Change(text.substr(0, length));
   }
+  // What was learnt as "word|context", without the n-grams that a longer one ends with.
   std::vector<std::string> Apply() {
     languages_.learnt.clear();
     released_ = learner_.ApplyPending(&languages_, /*release_blacklisted=*/true);
-    return languages_.learnt;
+    std::vector<std::string> longest;
+    for (const auto& ngram : languages_.learnt) {
+      const bool is_end = std::any_of(
+          languages_.learnt.begin(), languages_.learnt.end(), [&ngram](const auto& other) {
+            return other.word == ngram.word && other.note == ngram.note &&
+                   other.context.size() > ngram.context.size() &&
+                   absl::EndsWith(other.context, ngram.context);
+          });
+      if (!is_end) longest.push_back(absl::StrCat(ngram.word, "|", ngram.context, ngram.note));
+    }
+    return longest;
   }
   std::vector<std::string> Learn(std::string_view text) {
     text_ = Parse("");
@@ -152,42 +168,67 @@ TEST_F(UserHistoryLearnerTest, CountsWordsWithThoseBefore) {
   EXPECT_EQ(Apply(), ngrams);
   EXPECT_EQ(Learn("see you tonight at eight"), ngrams) << "all at once";
 
-  // An edit in the middle changes what follows, as far as an n-gram reaches. "at eight" stays: it
-  // is counted once more meanwhile.
+  // An edit in the middle changes what follows, as far as an n-gram reaches.
   Change("see you at eight");
-  EXPECT_THAT(Apply(), ElementsAre("at|", "eight|at", "at|", "eight|tonight at -1",
-                                   "at|you tonight -1", "tonight|see you -1", "at|see you",
-                                   "eight|you at", "at| -1", "eight|at -1", "at| -1"));
+  EXPECT_THAT(Apply(), ElementsAre("tonight|see you -1", "at|you tonight -1", "eight|tonight at -1",
+                                   "at|see you", "eight|you at"));
   Change("see them");
   Change("see you at eight");
   EXPECT_THAT(Apply(), IsEmpty()) << "what cancels out is not learnt";
-  EXPECT_THAT(Learn("see you. at"), ElementsAre("see|<S>", "you|<S> see", "at|<S>"));
+  EXPECT_THAT(Learn("see you. at"), ElementsAre("see|<S>", "at|<S>", "you|<S> see"));
 
   learner_.SetNgramOrder(1);
   EXPECT_THAT(Learn("see you"), ElementsAre("see|", "you|"));
 }
 
-// Whatever edits led to a text, its n-grams are counted once.
+// Whatever edits led to a text, and whenever they were learnt, its n-grams are counted once.
 TEST_F(UserHistoryLearnerTest, ManyEditsTeachWhatTheirResultTeaches) {
   std::mt19937 random(7);
-  const std::vector<std::string> pieces = {"see", "you", "at", " ", " ", " ", ". ", ", "};
+  const std::vector<std::string> pieces = {"see", "you", "at", "tonight", "eight."};
+  using Counts = std::map<std::string, int>;
   for (int order : {1, 2, 3, 5}) {
+    Apply();
     learner_.SetNgramOrder(order);
+    languages_.model.Reset();
+    text_ = Parse("");
+    Counts sent;
     std::vector<std::string> text;
-    Learn("");
-    languages_.counts.clear();
-    for (int step = 0; step < 300; ++step) {
+    const auto add_ngrams = [&](Counts* counts) {
+      std::vector<std::string> sentence = {"<S>"};
+      for (const std::string& piece : text) {
+        sentence.emplace_back(absl::StripSuffix(piece, "."));
+        const int size = sentence.size();
+        for (int n = 1; n <= std::min(order, size); ++n) {
+          ++(*counts)[absl::StrJoin(sentence.end() - n, sentence.end(), " ")];
+        }
+        if (absl::EndsWith(piece, ".")) sentence = {"<S>"};
+      }
+    };
+    for (int step = 0; step < 500; ++step) {
+      if (random() % 20 == 0) {
+        Apply();
+        add_ngrams(&sent);
+        text.clear();
+        text_ = Parse("");
+      }
       const size_t begin = random() % (text.size() + 1);
       const size_t end = std::min(begin + random() % 4, text.size());
       text.erase(text.begin() + begin, text.begin() + end);
       for (int i = random() % 4; i > 0; --i) {
         text.insert(text.begin() + begin, pieces[random() % pieces.size()]);
       }
-      Change(absl::StrJoin(text, ""));
+      Change(absl::StrJoin(text, " "));
+      if (random() % 2 == 0) continue;
+      Apply();
+      Counts typed = sent, learnt;
+      add_ngrams(&typed);
+      for (const char* word : {"<S>", "see", "you", "at", "tonight", "eight"}) {
+        for (const auto& ngram : languages_.model.GetNgramsOfTerm(word, /*since=*/0)) {
+          if (ngram.text != "<S>") learnt[ngram.text] = ngram.count;
+        }
+      }
+      ASSERT_EQ(learnt, typed) << order << " words, step " << step;
     }
-    const auto all_steps = Apply();
-    const auto at_once = Learn(absl::StrJoin(text, ""));
-    EXPECT_THAT(all_steps, testing::UnorderedElementsAreArray(at_once)) << order;
   }
 }
 
@@ -197,7 +238,7 @@ TEST_F(UserHistoryLearnerTest, LeavesOutWhatIsNoWord) {
   text.mutable_spans(4)->set_not_decodable(true);
   learner_.LearnFromContextChange(Parse(""), text);
   EXPECT_THAT(Apply(), ElementsAre("you|", "eight|"));
-  EXPECT_THAT(Learn("you pa55word at"), ElementsAre("you|<S>", "at|"));
+  EXPECT_THAT(Learn("you pa55word at"), ElementsAre("at|", "you|<S>"));
 
   text = Parse("at 5");
   text.mutable_spans(2)->set_not_decodable(true);  // but short numbers are learnt
@@ -235,7 +276,7 @@ TEST_F(UserHistoryLearnerTest, UnlearnsNewWordsFaster) {
   decoding_context_.SetRuntimeParams(params);
   Learn("zorblax see");
   Change("");
-  EXPECT_THAT(Apply(), ElementsAre("see|<S> zorblax -1", "zorblax|<S> -2"));
+  EXPECT_THAT(Apply(), ElementsAre("see|<S> zorblax -2", "zorblax|<S> -2", "see| -1"));
   EXPECT_EQ(blacklist_.GetGreylistWeight("zorblax"), 1);
   Learn("zorblax");
   EXPECT_EQ(blacklist_.GetGreylistWeight("zorblax"), 1);
@@ -250,6 +291,14 @@ TEST_F(UserHistoryLearnerTest, UnlearnsNewWordsFaster) {
   Change("at vexplor");
   Apply();
   EXPECT_EQ(blacklist_.GetGreylistWeight("vexplor"), 0) << "the word before it was changed";
+
+  // What follows it in other texts stays as far as it may.
+  for (int i = 0; i < 4; ++i) Learn("quixotic see");
+  Learn("quixotic");
+  Change("");
+  Apply();
+  EXPECT_EQ(languages_.model.GetNgramCount("quixotic", ""), 3);
+  EXPECT_EQ(languages_.model.GetNgramCount("see", "quixotic"), 3);
 }
 
 TEST_F(UserHistoryLearnerTest, PhrasesTypedAgainLeaveTheBlacklist) {
@@ -264,6 +313,12 @@ TEST_F(UserHistoryLearnerTest, PhrasesTypedAgainLeaveTheBlacklist) {
   blacklist_.AddTerm("May you");
   Learn("May you");
   EXPECT_THAT(released_, ElementsAre("May you", "may you"));
+
+  Learn("see you");
+  for (const char* phrase : {"you", "at you"}) blacklist_.AddTerm(phrase);
+  Change("at you");
+  Apply();
+  EXPECT_THAT(released_, ElementsAre("at you")) << "the other was there before";
 }
 
 TEST_F(UserHistoryLearnerTest, ForgetsWordsThatWait) {

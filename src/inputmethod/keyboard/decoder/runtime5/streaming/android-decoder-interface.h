@@ -70,7 +70,8 @@ class AndroidDecoderInterface : public bad_word::BadWordServiceInterface {
   // Gives a span that is committed as it is its segment id and its language.
   virtual void AssignSpanLanguage(InputContext* context, int span_index) = 0;
 
-  // The user's words. A model goes by its file name.
+  // The user's words. A model goes by its file name. An n-gram is counted by itself, without those
+  // that it ends with.
   virtual void AddOrIncrementTerm(std::string_view lm_filename, std::string_view term,
                                   std::string_view context, int32_t delta, int64_t timestamp,
                                   int locale_id) = 0;
