@@ -7,6 +7,7 @@
 #include "absl/strings/str_join.h"
 #include "absl/strings/str_split.h"
 #include "i18n/utf8/keyboard_text.h"
+#include "inputmethod/keyboard/decoder/base/text-span.h"
 #include "inputmethod/keyboard/decoder/proto/keyboard-decoder.pb.h"
 #include "inputmethod/keyboard/decoder/runtime5/language/language-utils-interface.h"
 #include "inputmethod/keyboard/decoder/runtime5/params/decoding-context.h"
@@ -27,6 +28,7 @@ class NgramReader {
         learn_email_addresses_(learn_email_addresses) {}
 
   std::vector<TypedNgram> Read(const InputContext& context, int begin, int end) {
+    starts_text_ = begin == 0;
     for (int i = begin; i < end; ++i) Add(context.spans(i));
     EndWord();
     EndRun();
@@ -39,9 +41,13 @@ class NgramReader {
       // A word of which a part is not to be learnt is not learnt at all.
       word_.clear();
       EndRun();
+      starts_text_ = false;
       return;
     }
-    if (words_.empty() && word_.empty()) run_starts_sentence_ = span.starts_sentence();
+    if (words_.empty() && word_.empty()) {
+      run_starts_sentence_ = span.starts_sentence() || starts_text_;
+    }
+    starts_text_ = starts_text_ && (span.text().empty() || TextSpanIsAllWhitespace(span));
     if (!span.is_separator()) {
       word_ += span.text();
       return;
@@ -93,6 +99,7 @@ class NgramReader {
   std::vector<std::string> words_;  // of the current run
   std::string word_;                // the spans of the current word
   bool run_starts_sentence_ = false;
+  bool starts_text_ = false;  // also when the words before were deleted
 };
 
 bool TeachTheSame(const TextSpan& a, const TextSpan& b) {

@@ -7,12 +7,16 @@
 #include <atomic>
 #include <cmath>
 #include <filesystem>
+#include <map>
 #include <memory>
+#include <random>
 #include <string>
 #include <string_view>
 #include <thread>
 #include <vector>
 
+#include "absl/strings/str_join.h"
+#include "absl/strings/str_split.h"
 #include "inputmethod/keyboard/decoder/bad_word/bad-word-service.h"
 #include "inputmethod/keyboard/decoder/fst/proto/fst-model-params.pb.h"
 #include "inputmethod/keyboard/decoder/lm/dynamic/dynamic-lm-wrapper.h"
@@ -254,6 +258,59 @@ TEST_F(UserWordsTest, WordsBeyondACutKeepTheirCount) {
   }
 }
 
+// Whatever the user does to a text: its n-grams are counted as it is when he leaves it.
+TEST_F(UserWordsTest, ManyEditsTeachWhatTheirResultTeaches) {
+  KeyboardRuntimeParams params = fixtures::UsualRuntimeParams();
+  params.set_auto_correction(false);
+  client_->SetParams(params);
+  const std::vector<std::string> words = {"see", "you", "for", "able", "hello"};
+  std::mt19937 random(11);
+  const auto type = [&](int max_words) {
+    for (int i = random() % (max_words + 1); i > 0; --i) {
+      client_->Type(words[random() % words.size()] + " ");
+    }
+  };
+  std::map<std::string, int> typed, learnt;
+  const auto count = [&](std::map<std::string, int>* counts, const std::string& ngram, int times) {
+    // Others come from edits inside words, and are unlearnt faster than they are learnt.
+    const std::vector<std::string> parts = absl::StrSplit(ngram, ' ');
+    const bool is_known = std::all_of(parts.begin(), parts.end(), [&](const std::string& word) {
+      return word == "<S>" || std::count(words.begin(), words.end(), word) > 0;
+    });
+    if (is_known && ngram != "<S>") (*counts)[ngram] += times;
+  };
+  for (int field = 0; field < 15; ++field) {
+    client_->OpenField();
+    type(/*max_words=*/40);  // the session keeps the end of a long text only
+    for (int edit = random() % 10; edit > 0; --edit) {
+      const size_t size = client_->text().size();
+      const size_t start = random() % (size + 1);
+      client_->Select(start, random() % 2 == 0 ? start : start + random() % (size + 1 - start));
+      for (int i = random() % 6; i > 0; --i) client_->Backspace();
+      type(/*max_words=*/3);
+    }
+    client_->Select(client_->text().size(), client_->text().size());
+    client_->Type(" ");
+    std::vector<std::string> text = {"<S>"};
+    for (const auto word : absl::StrSplit(client_->text(), ' ', absl::SkipEmpty())) {
+      text.emplace_back(word);
+      for (size_t n = 1; n <= std::min<size_t>(text.size(), 3); ++n) {
+        count(&typed, absl::StrJoin(text.end() - n, text.end(), " "), 1);
+      }
+    }
+  }
+  client_->OpenField();
+  ASSERT_TRUE(decoders_.FlushPersonalizedDataToDisk());
+  const auto stored = lm::DynamicLm::Open(History(), {}, /*create_if_missing=*/false);
+  ASSERT_NE(stored, nullptr);
+  for (const char* word : {"<S>", "see", "you", "for", "able", "hello"}) {
+    for (const auto& ngram : stored->GetNgramsOfTerm(word, /*since=*/0)) {
+      count(&learnt, ngram.text, ngram.count);
+    }
+  }
+  EXPECT_EQ(learnt, typed);
+}
+
 TEST_F(UserWordsTest, ForgetsWhatItIsTold) {
   for (int i = 0; i < 3; ++i) Type("see you zorblax hello ");
   decoders_.FlushPersonalizedDataToDisk();
@@ -449,8 +506,9 @@ TEST_F(UserWordsTest, TextStaysPrivateWhileItIsThere) {
   Type("see vexplor ");
   client_->SetParams(fixtures::UsualRuntimeParams());
   client_->Select(4, 4);
-  client_->Type("you ");
+  client_->Type("q");
   client_->Select(0, 0);
+  EXPECT_EQ(client_->text(), "see qvexplor ");
   Type("hello zorblax ");
   decoders_.FlushPersonalizedDataToDisk();
   EXPECT_FALSE(IsStored("vexplor"));
