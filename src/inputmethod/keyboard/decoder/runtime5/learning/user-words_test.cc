@@ -258,6 +258,31 @@ TEST_F(UserWordsTest, WordsBeyondACutKeepTheirCount) {
   }
 }
 
+// An emptied field was sent off, wherever the cursor was. What the user finds or pastes there later
+// has nothing to do with it.
+TEST_F(UserWordsTest, WordsThatWereSentStayAndOthersAreNotLearnt) {
+  const auto show = [this](const std::string& text) {
+    ParseInputContextRequest request;
+    request.set_text_before_selection(text);
+    request.set_use_stored_context(true);
+    *request.mutable_request_metadata() = client_->NextRequest();
+    decoders_.ParseInputContext(request);
+  };
+  for (const bool is_left : {false, true}) {
+    Type("zorblax ");
+    client_->Select(2, 2);
+    if (is_left) client_->AbortComposing();
+    show("");
+    show("vexplor");
+    client_->OpenField();
+  }
+  ASSERT_TRUE(decoders_.FlushPersonalizedDataToDisk());
+  const auto stored = lm::DynamicLm::Open(History(), {}, /*create_if_missing=*/false);
+  ASSERT_NE(stored, nullptr);
+  EXPECT_EQ(stored->GetNgramCount("zorblax", ""), 2);
+  EXPECT_FALSE(stored->ContainsTerm("vexplor"));
+}
+
 // Whatever the user does to a text: its n-grams are counted as it is when he leaves it.
 TEST_F(UserWordsTest, ManyEditsTeachWhatTheirResultTeaches) {
   KeyboardRuntimeParams params = fixtures::UsualRuntimeParams();

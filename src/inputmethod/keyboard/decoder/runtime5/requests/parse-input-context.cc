@@ -31,16 +31,20 @@ bool IsEmptyCursorSpanAlone(const InputContext& context) {
          context.spans(0).source() == TextSpan::AUTO_GENERATED;
 }
 
-// Whether both texts begin and end at the same places. Where one was cut and the other goes on, all
-// that only one of them has would seem to be new or gone.
-bool HaveSameEnds(const InputContext& a, const InputContext& b) {
-  if (a.spans().empty() || b.spans().empty()) return false;
-  const auto are_same = [](const TextSpan& x, const TextSpan& y) {
-    if (!x.at_cut_edge() && !y.at_cut_edge()) return true;
-    return x.at_cut_edge() == y.at_cut_edge() && x.text() == y.text();
-  };
-  return are_same(a.spans(0), b.spans(0)) &&
-         are_same(a.spans(a.spans_size() - 1), b.spans(b.spans_size() - 1));
+// Whether the same text stands on both sides of what is being composed, but for a space, or a space
+// and what is being composed now. Where one text was cut and the other goes on, or is another one,
+// all that only one of them has would seem to be new or taken back.
+bool HaveSameSurroundings(const InputContext& before, const InputContext& after) {
+  if (before.spans().empty() || after.spans().empty()) return false;
+  if (before.spans(0).at_cut_edge() != after.spans(0).at_cut_edge() ||
+      before.spans().rbegin()->at_cut_edge() != after.spans().rbegin()->at_cut_edge() ||
+      JoinTexts(TextsBeforeComposing(before)) != JoinTexts(TextsBeforeComposing(after))) {
+    return false;
+  }
+  const std::string following = JoinTexts(TextsFollowingComposing(before));
+  const std::string following_now = JoinTexts(TextsFollowingComposing(after));
+  return following == following_now || following == " " + following_now ||
+         following == " " + GetComposingText(after) + following_now;
 }
 
 bool HasText(const ParseInputContextRequest& request) {
@@ -78,11 +82,14 @@ ParseInputContextResponse AndroidDecoderWrapper::ParseInputContext(
         !experiment_params_.Get()->use_request_context_for_learning()) {
       *request.mutable_input_context() = parts_.context_store->GetAbortedInputContext();
     }
-    if (HaveSameEnds(previous, parsed) && IsComposingOnlyEdit(previous, parsed)) {
+    // A text that is gone was sent off, not taken back.
+    if (HasText(request) && HaveSameSurroundings(previous, parsed) &&
+        IsComposingOnlyEdit(previous, parsed)) {
       LearnFromInputContextChange(previous, &parsed);
     }
     CommitUserHistoryIfFresh();
   }
+  parts_.context_store->SetAbortedInputContext({});  // only the next text is compared with it
   // The same text may still hold what was typed in private.
   const bool is_other_text = !request.use_stored_context() || !HasText(request);
   if (is_other_text && parts_.decoding_context->user_history_learning()) has_private_text_ = false;
