@@ -314,7 +314,6 @@ TEST_F(UserWordsTest, ManyEditsTeachWhatTheirResultTeaches) {
       for (int i = random() % 6; i > 0; --i) client_->Backspace();
       type(/*max_words=*/3);
     }
-    client_->Select(client_->text().size(), client_->text().size());
     client_->Type(" ");
     std::vector<std::string> text = {"<S>"};
     for (const auto word : absl::StrSplit(client_->text(), ' ', absl::SkipEmpty())) {

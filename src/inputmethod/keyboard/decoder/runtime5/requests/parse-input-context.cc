@@ -74,8 +74,9 @@ ParseInputContextResponse AndroidDecoderWrapper::ParseInputContext(
   UpdateDynamicKeys(&parsed);
   parsed.set_composing_hidden(parts_.decoding_context->hide_composing());
 
-  if (!HasText(request) && (!request.has_input_context() || IsTypingAtEndOfContext(previous))) {
-    // The text was sent off, or its field was left.
+  const InputContext& last = request.has_input_context() ? previous : stored;
+  if (!HasText(request) && IsTypingAtEndOfContext(last)) {
+    // The text was sent off, or its field was left, amid a word.
     parts_.user_history_learner->ClearPending();
   } else {
     if (IsEmptyCursorSpanAlone(previous) &&
