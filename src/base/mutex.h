@@ -5,9 +5,13 @@
 // races through abseil's. A waiting writer keeps new readers out: never take one reader lock twice
 // on a thread.
 //
-// ABSL_GUARDED_BY and its like say what a lock is for; `./run locks` checks them.
+// ABSL_GUARDED_BY says what a lock is for, REQUIRES that the caller of a function holds it, and
+// `./run locks` sees to both.
 
 #include "absl/base/thread_annotations.h"
+
+#define REQUIRES(...) ABSL_EXCLUSIVE_LOCKS_REQUIRED(__VA_ARGS__)
+#define REQUIRES_SHARED(...) ABSL_SHARED_LOCKS_REQUIRED(__VA_ARGS__)
 
 #if defined(__SANITIZE_THREAD__)
 

@@ -56,7 +56,7 @@ class ChannelState {
 
   bool TryRead(Waiter* reader, bool may_wait);
   bool TryWrite(Waiter* writer, bool may_wait);
-  void Notify(Waiter* waiter) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  void Notify(Waiter* waiter) REQUIRES(mutex_);
 
   const size_t capacity_;
   Mutex mutex_;

@@ -30,9 +30,9 @@ class KeyNeighbourhood {
   bool AreNeighbourKeys(int32_t code, int32_t other) const;
 
  private:
-  int FindCode(int32_t code) const ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
-  int FindLabel(std::string_view label) const ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
-  bool IsPointNearKey(float x, float y, int key) const ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  int FindCode(int32_t code) const REQUIRES(mutex_);
+  int FindLabel(std::string_view label) const REQUIRES(mutex_);
+  bool IsPointNearKey(float x, float y, int key) const REQUIRES(mutex_);
 
   mutable Mutex mutex_;
   KeyboardLayout layout_ ABSL_GUARDED_BY(mutex_);

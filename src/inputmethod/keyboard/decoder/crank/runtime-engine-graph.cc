@@ -86,14 +86,13 @@ std::vector<EngineType> RuntimeEngineGraph::GetEngineTypes() const {
   ReaderMutexLock lock(&mutex_);
   std::vector<EngineType> order;
   std::set<EngineType> visited;
-  const std::function<void(EngineType)> visit =
-      [&](EngineType type) ABSL_SHARED_LOCKS_REQUIRED(mutex_) {
-        if (!visited.insert(type).second) return;  // also where engines need each other
-        if (const auto node = nodes_.find(type); node != nodes_.end()) {
-          for (const EngineType needed : node->second.dependencies) visit(needed);
-        }
-        order.push_back(type);
-      };
+  const std::function<void(EngineType)> visit = [&](EngineType type) REQUIRES_SHARED(mutex_) {
+    if (!visited.insert(type).second) return;  // also where engines need each other
+    if (const auto node = nodes_.find(type); node != nodes_.end()) {
+      for (const EngineType needed : node->second.dependencies) visit(needed);
+    }
+    order.push_back(type);
+  };
   for (const auto& [type, node] : nodes_) visit(type);
   return order;
 }

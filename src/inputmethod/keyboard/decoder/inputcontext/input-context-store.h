@@ -50,13 +50,12 @@ class InputContextStore : public InputContextStoreInterface {
     int kept_depth = 2;
   };
 
-  bool IsStale(const DecoderRequestMetadata& request_metadata) const
-      ABSL_SHARED_LOCKS_REQUIRED(mutex_);
+  bool IsStale(const DecoderRequestMetadata& request_metadata) const REQUIRES_SHARED(mutex_);
   void Accept(DecoderOperation operation, std::shared_ptr<const InputContext> before,
               std::shared_ptr<InputContext> after, const DecoderRequestMetadata& request_metadata)
-      ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
-  void PruneIfNeeded() ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
-  void RecordHistory(const InputContext& context) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+      REQUIRES(mutex_);
+  void PruneIfNeeded() REQUIRES(mutex_);
+  void RecordHistory(const InputContext& context) REQUIRES(mutex_);
 
   const LanguageUtilsInterface* const language_utils_;
 

@@ -87,8 +87,7 @@ class Decoders {
   auto Forward(Operation operation);
 
   // Whether a session other than the current one does.
-  bool SharesLanguage(const std::vector<std::string>& language_keys) const
-      ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  bool SharesLanguage(const std::vector<std::string>& language_keys) const REQUIRES(mutex_);
   void Retire(Session* session);
 
   Mutex retire_mutex_;  // one session is written at a time

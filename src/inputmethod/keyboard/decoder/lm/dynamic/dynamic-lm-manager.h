@@ -82,8 +82,8 @@ class DynamicLmManager {
     uint64_t known_version = 0;  // of its lexicon
   };
 
-  const SharedDynamicLm* Find(std::string_view path) const ABSL_SHARED_LOCKS_REQUIRED(mutex_);
-  std::vector<DynamicLm*> AllLms() const ABSL_SHARED_LOCKS_REQUIRED(mutex_);
+  const SharedDynamicLm* Find(std::string_view path) const REQUIRES_SHARED(mutex_);
+  std::vector<DynamicLm*> AllLms() const REQUIRES_SHARED(mutex_);
   // Makes a change that the caller knows of.
   template <typename Operation>
   static auto Change(Entry* entry, const Operation& operation);

@@ -45,12 +45,11 @@ class DynamicLmWrapper {
 
  private:
   const SharedDynamicLm* FindOpen(const LanguageModelDescriptor& descriptor) const
-      ABSL_SHARED_LOCKS_REQUIRED(mutex_);
+      REQUIRES_SHARED(mutex_);
   // Leaves a line in the log when there is none.
   const SharedDynamicLm* Find(const LanguageModelDescriptor& descriptor) const
-      ABSL_SHARED_LOCKS_REQUIRED(mutex_);
-  const SharedDynamicLm* FindOrOpen(const LanguageModelDescriptor& descriptor)
-      ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+      REQUIRES_SHARED(mutex_);
+  const SharedDynamicLm* FindOrOpen(const LanguageModelDescriptor& descriptor) REQUIRES(mutex_);
 
   const android::DynamicLmParams params_;
   const DynamicLm::Options options_;

@@ -100,11 +100,10 @@ void AdaptationLearner::Learn(const InputContext& before, InputContext* after) {
   VLOG(2) << "Learning.";
   EvaluateChanges(
       before, *language_utils_, logger_,
-      [this](const SpanEvaluation& evaluation, AdaptationInfo* info)
-          ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_) {
-            const auto adapter = adapters_.find(evaluation.span_info().locale_id());
-            if (adapter != adapters_.end()) adapter->second->Learn(evaluation, info);
-          },
+      [this](const SpanEvaluation& evaluation, AdaptationInfo* info) REQUIRES(mutex_) {
+        const auto adapter = adapters_.find(evaluation.span_info().locale_id());
+        if (adapter != adapters_.end()) adapter->second->Learn(evaluation, info);
+      },
       after);
   for (const auto& [id, adapter] : adapters_) adapter->FinishLearning();
 }

@@ -58,7 +58,7 @@ class AdaptationLearner : public AdaptationLearnerInterface {
   AdaptationDebugState GetDebugState() override;
 
  private:
-  bool IsLearning() const ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  bool IsLearning() const REQUIRES(mutex_);
 
   const LanguageUtilsInterface* const language_utils_;
   const StatsLogger logger_;

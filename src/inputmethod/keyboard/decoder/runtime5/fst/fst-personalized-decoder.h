@@ -92,26 +92,25 @@ class FstPersonalizedDecoder : public PersonalizedDecoder {
 
  private:
   // False for words that cannot be used.
-  bool InitWords() ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
-  void ResetDecoders() ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
-  void DropModel() ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  bool InitWords() REQUIRES(mutex_);
+  void ResetDecoders() REQUIRES(mutex_);
+  void DropModel() REQUIRES(mutex_);
   // False without a model or a layout, and when the model cannot be decoded with.
-  bool TryInitializeDecoder() ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
-  void ApplyAdaptationScale() ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  bool TryInitializeDecoder() REQUIRES(mutex_);
+  void ApplyAdaptationScale() REQUIRES(mutex_);
   // Lets the search know that the user's words have changed.
-  void RefreshDecoder() ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  void RefreshDecoder() REQUIRES(mutex_);
   // The host changes the user's words without asking any decoder.
-  void FollowChangesByOthers() ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
-  std::unique_ptr<BadPhrasesInterface> MakeBadPhrases() const ABSL_SHARED_LOCKS_REQUIRED(mutex_);
-  float CompletionCost(TouchAction last_action) const ABSL_SHARED_LOCKS_REQUIRED(mutex_);
+  void FollowChangesByOthers() REQUIRES(mutex_);
+  std::unique_ptr<BadPhrasesInterface> MakeBadPhrases() const REQUIRES_SHARED(mutex_);
+  float CompletionCost(TouchAction last_action) const REQUIRES_SHARED(mutex_);
   std::unique_ptr<fst::FstDecoderResultInterface> DecodeWithCompletions(
-      const TouchPointRange& range, const DecodeOptions& options)
-      ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+      const TouchPointRange& range, const DecodeOptions& options) REQUIRES(mutex_);
   fst::FstDecoderResultInterface* PredictNextWords(std::string_view context,
                                                    const LiteralOptions& options);
   // The cheapest predictions, with a mark after the context or after one of the words among them.
   WordPredictions AddPunctuation(const std::string& context, WordPredictions predictions) const
-      ABSL_SHARED_LOCKS_REQUIRED(mutex_);
+      REQUIRES_SHARED(mutex_);
 
   const std::string locale_;
   const KeyboardDecoderParams decoder_params_;

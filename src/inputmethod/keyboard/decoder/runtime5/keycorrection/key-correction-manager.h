@@ -70,16 +70,14 @@ class KeyCorrectionManager {
   };
   struct Statistics;
 
-  TapResult ProcessTap(const Tap& tap, int key_index) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
-  TapResult JudgeTap(const Tap& tap, int key_index, int64_t time_delta)
-      ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
-  int64_t TimeSinceLastTap(const Tap& tap) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
-  bool ShouldKeyCorrect(const Tap& tap, const Key& key, int64_t time_delta)
-      ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  TapResult ProcessTap(const Tap& tap, int key_index) REQUIRES(mutex_);
+  TapResult JudgeTap(const Tap& tap, int key_index, int64_t time_delta) REQUIRES(mutex_);
+  int64_t TimeSinceLastTap(const Tap& tap) REQUIRES(mutex_);
+  bool ShouldKeyCorrect(const Tap& tap, const Key& key, int64_t time_delta) REQUIRES(mutex_);
   std::optional<Key> FindBestKey(const Tap& tap, int key_index, int64_t time_delta)
-      ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
-  float TimeFactor(int64_t time_delta) const ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
-  int FindKeyIndexByCode(int32_t code) const ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+      REQUIRES(mutex_);
+  float TimeFactor(int64_t time_delta) const REQUIRES(mutex_);
+  int FindKeyIndexByCode(int32_t code) const REQUIRES(mutex_);
   void Record(std::string_view histogram, int value);
 
   PelltraxLoggerInterface* const pelltrax_logger_;

@@ -49,8 +49,7 @@ class BlacklistAssembly : public BlacklistAssemblyInterface {
   };
 
   // Does the same with every blacklist; true when any answered so.
-  bool DoWithAll(const std::function<bool(Blacklist*)>& action) const
-      ABSL_SHARED_LOCKS_REQUIRED(mutex_);
+  bool DoWithAll(const std::function<bool(Blacklist*)>& action) const REQUIRES_SHARED(mutex_);
 
   mutable Mutex mutex_;  // comes before the locks of files and blacklists
   std::map<std::string, Entry> by_path_ ABSL_GUARDED_BY(mutex_);

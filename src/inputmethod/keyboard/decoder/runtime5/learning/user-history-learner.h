@@ -96,33 +96,29 @@ class UserHistoryLearner : public UserHistoryLearnerInterface {
     std::map<std::pair<int, std::vector<std::string>>, Pending> ngrams;
   };
 
-  void Count(const TypedNgram& ngram, int32_t delta) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  void Count(const TypedNgram& ngram, int32_t delta) REQUIRES(mutex_);
   std::vector<std::string> Apply(AndroidDecoderInterface* decoder, bool release_blacklisted)
-      ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
-  bool Flush(AndroidDecoderInterface* decoder) const ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+      REQUIRES(mutex_);
+  bool Flush(AndroidDecoderInterface* decoder) const REQUIRES(mutex_);
 
   // Adds an n-gram that was typed, or taken back, and all that it ends with.
   void SumUp(AndroidDecoderInterface* decoder, const TypedNgram& ngram, int32_t count,
-             Changes* changes) const ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
-  void Learn(AndroidDecoderInterface* decoder, const Changes& changes) const
-      ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+             Changes* changes) const REQUIRES(mutex_);
+  void Learn(AndroidDecoderInterface* decoder, const Changes& changes) const REQUIRES(mutex_);
   // The models of these languages in which the word is counted.
   std::vector<int> ChooseLanguages(AndroidDecoderInterface* decoder,
                                    const std::vector<int>& languages_of_word,
-                                   const std::string& previous_word) const
-      ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+                                   const std::string& previous_word) const REQUIRES(mutex_);
   void UpdateGreylist(AndroidDecoderInterface* decoder, const Changes& changes) const
-      ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+      REQUIRES(mutex_);
   // The form in which the first word of a sentence is learnt; empty when that can't be told.
   std::string FormAtSentenceStart(AndroidDecoderInterface* decoder, const std::string& word) const
-      ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
-  bool IsKnown(AndroidDecoderInterface* decoder, const std::string& word) const
-      ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+      REQUIRES(mutex_);
+  bool IsKnown(AndroidDecoderInterface* decoder, const std::string& word) const REQUIRES(mutex_);
   // `phrases` tells how much more often each is there now.
   void ReleasePhrases(AndroidDecoderInterface* decoder, const TypedNgram& ngram,
                       const std::map<std::string, int32_t>& phrases,
-                      std::vector<std::string>* released) const
-      ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+                      std::vector<std::string>* released) const REQUIRES(mutex_);
 
   const LanguageUtilsInterface* const language_utils_;
   const DecodingContext* const decoding_context_;

@@ -55,7 +55,7 @@ class VocabularyStore : public VocabularyStoreInterface {
 
  private:
   bool IsMoreThanTypedOnce(std::string_view word, int32_t mask) const;
-  int TypeOf(const std::string& path) const ABSL_SHARED_LOCKS_REQUIRED(mutex_);
+  int TypeOf(const std::string& path) const REQUIRES_SHARED(mutex_);
 
   AndroidDecoderInterface* const decoder_;
   UserHistoryLearnerInterface* const learner_;

@@ -100,7 +100,7 @@ bool StreamingDecoder::IsBadCandidateImpl(const DecodedCandidate& candidate,
 
 bool StreamingDecoder::FilterBadCandidates(std::string_view context_text, Candidates* candidates) {
   if (candidates->empty()) return false;
-  const auto is_bad = [&](const DecodedCandidate& candidate) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_) {
+  const auto is_bad = [&](const DecodedCandidate& candidate) REQUIRES(mutex_) {
     return IsBadCandidateImpl(candidate, context_text, /*allow_user_words=*/true);
   };
   const bool bad_top = is_bad((*candidates)[0]);
@@ -237,7 +237,7 @@ bool StreamingDecoder::DecodeLiteral(std::string_view literal, std::string_view 
     options.is_active = active_locale_id_ != 0;
     results[id - 1] = decoders_.Get(id).DecodeLiteral(literal, context_text, options);
   } else {
-    decoders_.RunInParallel([&](int id) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_) {
+    decoders_.RunInParallel([&](int id) REQUIRES(mutex_) {
       PersonalizedDecoder::LiteralOptions own_options = options;  // all threads share this function
       own_options.is_active = active_locale_id_ == id;
       results[id - 1] = decoders_.Get(id).DecodeLiteral(literal, context_text, own_options);
@@ -253,7 +253,7 @@ bool StreamingDecoder::DecodeLiteral(std::string_view literal, std::string_view 
     threshold = merged.Best()->score() - ActiveParams().other_language_prune_margin();
   }
   ConvertAll(merged.hypotheses(), candidates);
-  EraseIf(candidates, [&](const DecodedCandidate& candidate) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_) {
+  EraseIf(candidates, [&](const DecodedCandidate& candidate) REQUIRES(mutex_) {
     return (active_locale_id_ != 0 && candidate.locale_id() != active_locale_id_ &&
             candidate.score() < threshold) ||
            IsBadCandidateImpl(candidate, context_text, /*allow_user_words=*/!literal.empty());

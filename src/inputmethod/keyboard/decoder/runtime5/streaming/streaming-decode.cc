@@ -114,7 +114,7 @@ StreamingDecoder::Results StreamingDecoder::RunDecoders(const InputContext& cont
   options.text_length =
       Utf8CodepointCount(context.spans(context.start_of_composing_span_index()).text());
   Results results(decoders_.size());
-  decoders_.RunInParallel([&](int id) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_) {
+  decoders_.RunInParallel([&](int id) REQUIRES(mutex_) {
     PersonalizedDecoder::DecodeOptions own_options = options;  // all threads share this function
     own_options.is_active = decoders_.size() == 1 || active_locale_id_ == id;
     results[id - 1] = decoders_.Get(id).Decode(input.range, input.context_text, own_options);

@@ -114,79 +114,67 @@ class StreamingDecoder : public AndroidDecoderInterface {
 
   // Models and settings: streaming-decoder.cc
 
-  const fst::FstModelParams& ActiveParams() const ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_) {
+  const fst::FstModelParams& ActiveParams() const REQUIRES(mutex_) {
     return decoders_.Params(active_locale_id_);
   }
   const fst::FstModelParams* FindParamsOverride(std::string_view locale,
                                                 std::string_view variant) const;
-  void SetWorkerExperimentParams() ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  void SetWorkerExperimentParams() REQUIRES(mutex_);
   void SetFresh(bool fresh);
-  bool AreBadWords(absl::Span<const std::string> words, bool allow_user_words)
-      ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
-  bool PredictsPunctuation(std::string_view text) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
-  bool IsWordKnownToDecoder(int id, std::string_view word) const
-      ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  bool AreBadWords(absl::Span<const std::string> words, bool allow_user_words) REQUIRES(mutex_);
+  bool PredictsPunctuation(std::string_view text) REQUIRES(mutex_);
+  bool IsWordKnownToDecoder(int id, std::string_view word) const REQUIRES(mutex_);
   // The ids of all that know it.
-  void AddDecodersKnowingWord(std::string_view word, TextSpan* span) const
-      ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  void AddDecodersKnowingWord(std::string_view word, TextSpan* span) const REQUIRES(mutex_);
 
   // The run and its results: streaming-decode.cc
 
-  StreamingRun::Rules RunRules() const ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
-  bool MustRestart(const InputContext& context) const ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
-  void RestartRun(InputContext* context) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
-  Input PrepareInput(InputContext* context) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
-  fst::Reading LiteralContext(const InputContext& context) const
-      ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
-  Results RunDecoders(const InputContext& context, const Input& input)
-      ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  StreamingRun::Rules RunRules() const REQUIRES(mutex_);
+  bool MustRestart(const InputContext& context) const REQUIRES(mutex_);
+  void RestartRun(InputContext* context) REQUIRES(mutex_);
+  Input PrepareInput(InputContext* context) REQUIRES(mutex_);
+  fst::Reading LiteralContext(const InputContext& context) const REQUIRES(mutex_);
+  Results RunDecoders(const InputContext& context, const Input& input) REQUIRES(mutex_);
   // Finds the end of the word before it.
-  void DecodeSkippedSpace(const InputContext& context, Input* input)
-      ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  void DecodeSkippedSpace(const InputContext& context, Input* input) REQUIRES(mutex_);
   // 0 when no language knows a word of the text.
-  int ChooseDecoderForText(std::string_view text, int previous_id) const
-      ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
-  void ChooseActiveDecoder(std::string_view text) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  int ChooseDecoderForText(std::string_view text, int previous_id) const REQUIRES(mutex_);
+  void ChooseActiveDecoder(std::string_view text) REQUIRES(mutex_);
   fst::FstDecoderHypothesisList MergeDecoderResults(const Results& results, const Input* input,
                                                     fst::FstDecoderHypothesisList merged) const
-      ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
-  PostCorrection MakePostCorrection() const ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+      REQUIRES(mutex_);
+  PostCorrection MakePostCorrection() const REQUIRES(mutex_);
   bool MakeCandidates(const Input& input, InputContext* context, Candidates* candidates)
-      ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+      REQUIRES(mutex_);
   void AddLiteralHypothesis(const InputContext& context, Hypotheses* hypotheses) const
-      ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
-  void AddPartialSelections(int count, const Input& input) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
-  void CopyNextKeys(const Results& results, fst::KeyPredictions* next_keys) const
-      ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
-  void AssignLanguage(InputContext* context, int span_index) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+      REQUIRES(mutex_);
+  void AddPartialSelections(int count, const Input& input) REQUIRES(mutex_);
+  void CopyNextKeys(const Results& results, fst::KeyPredictions* next_keys) const REQUIRES(mutex_);
+  void AssignLanguage(InputContext* context, int span_index) REQUIRES(mutex_);
 
   // What becomes of the candidates of every decode: streaming-candidates.cc
 
   std::string_view WordSeparator() const;
   void BuildCandidates(const Hypotheses& hypotheses, const fst::Reading& reading,
-                       const InputContext& context, Candidates* candidates) const
-      ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+                       const InputContext& context, Candidates* candidates) const REQUIRES(mutex_);
   void ConvertAll(const Hypotheses& hypotheses, Candidates* candidates) const;
   bool IsBadCandidateImpl(const DecodedCandidate& candidate, std::string_view preceding_text,
-                          bool allow_user_words) ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+                          bool allow_user_words) REQUIRES(mutex_);
   // Whether a bad candidate led the list.
-  bool FilterBadCandidates(std::string_view context_text, Candidates* candidates)
-      ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  bool FilterBadCandidates(std::string_view context_text, Candidates* candidates) REQUIRES(mutex_);
   // Returns the best score that a removed candidate of the current language had.
-  float ApplyLanguageMarks(Candidates* candidates) const ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  float ApplyLanguageMarks(Candidates* candidates) const REQUIRES(mutex_);
   void MarkSwitchCandidates(float best_removed_score, Candidates* candidates) const
-      ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+      REQUIRES(mutex_);
   bool FilterNumericCandidates(std::string_view text, Candidates* candidates) const;
-  bool FinishDecode(bool bad_top, InputContext* context, Candidates* candidates)
-      ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+  bool FinishDecode(bool bad_top, InputContext* context, Candidates* candidates) REQUIRES(mutex_);
 
   // A chosen candidate in the text: span-results.cc
 
   bool ApplyPartialCandidate(InputContext* context, int span_index, int candidate_index,
-                             const DecodedCandidate& candidate)
-      ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+                             const DecodedCandidate& candidate) REQUIRES(mutex_);
   void SetSpanLanguage(const DecodedCandidate& candidate, bool sets_active, TextSpan* span)
-      ABSL_EXCLUSIVE_LOCKS_REQUIRED(mutex_);
+      REQUIRES(mutex_);
 
   const DecodingContext* const decoding_context_;
   LanguageUtilsDelegator* const language_utils_;
