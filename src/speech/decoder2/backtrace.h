@@ -17,10 +17,15 @@ struct FstSearchOptions;
 
 // What every record of a token's history begins with. Each step of a token has one, linked to the
 // one before; the backtrace that made it owns it and adds fields of its own.
+//
+// Where tokens meet, only the cheapest goes on, but the trace may keep the histories of the others,
+// for the lattice. One may arrive late, when the arcs without a key that lead on from there have
+// been passed in this frame. It makes nothing cheaper, so the search would leave it at that, and
+// the traces behind those arcs would miss it. `has_news` tells the search to pass them once more.
 struct Trace {
   int32_t frame = 0;         // where the step ends
   bool marked = false;       // seen by the running collection
-  bool has_news = false;     // of other histories than the best: steps from here are due again
+  bool has_news = false;     // histories came or became cheaper: steps from here are due again
   float cost = kImpossible;  // of the best history found so far
   float graph_cost = 0;      // the part of it that arc weights make up
   Trace* prev = nullptr;     // null for the trace that starts the search

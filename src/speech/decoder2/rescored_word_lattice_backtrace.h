@@ -19,6 +19,12 @@ class RescoringComponents;
 // Keeps a word lattice in which a language model has weighed every word once more. The best few
 // histories of a token stay. They are told apart by their words: all that the model knows nothing
 // of end in one of its states, and only one of them would ever stay.
+//
+// Most steps bring no word and leave the histories as they are. The trace after one shares those of
+// its predecessor, the last trace with histories of its own, and only knows what was paid since. It
+// gets its own when another or a cheaper way leads to it, or when the lattice is made. Late ones
+// may still join the predecessor's (see Trace); `version` counts these changes, and a trace that
+// last saw an older one has news to pass on.
 class RescoredWordLatticeBacktrace final : public Backtrace {
  public:
   struct History {
