@@ -7,8 +7,8 @@ namespace crash {
 
 // Marks the calling thread as running this library's code, as long as it lives: a fault there is
 // ours to report. The Java machine uses signals for its own work, so faults of unmarked threads are
-// left to it. Every native call holds a mark, and so does every thread that the library starts,
-// except while it calls Java. Marks may be nested.
+// left to it. Natives hold a mark, and so do the threads that the library starts, but not while
+// they call Java; a native that does little else has none. Marks may be nested.
 class ScopedCrashMark {
  public:
   ScopedCrashMark();

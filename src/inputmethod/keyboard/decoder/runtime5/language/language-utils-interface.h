@@ -19,9 +19,9 @@ class TextSpan;
 // start and end, how words are capitalised.
 //
 // Implemented by the rules of one language and, over all languages of a session, by
-// `LanguageUtilsDelegator`, which is what everybody in the session holds. There a `language` is the
-// `locale_id` of a span or candidate, counted from 1; the main language answers for unknown ones.
-// All but the operations that change a context may run on several threads at once.
+// `LanguageUtilsDelegator`, which is what everybody in the session holds. It picks the language by
+// the `locale_id` of a span or candidate, counted from 1; the main language answers for unknown
+// ones. All but the operations that change a context may run on several threads at once.
 class LanguageUtilsInterface {
  public:
   virtual ~LanguageUtilsInterface() = default;
@@ -29,7 +29,7 @@ class LanguageUtilsInterface {
   // Languages
 
   virtual std::string GetLanguageCodeForIndex(int locale_id) const = 0;  // only of all languages
-  virtual std::string GetLanguageCode() const = 0;                      // only of one language
+  virtual std::string GetLanguageCode() const = 0;                       // only of one language
 
   // Case
 
