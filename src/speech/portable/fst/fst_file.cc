@@ -1,7 +1,5 @@
 #include "speech/portable/fst/fst_file.h"
 
-#include <fstream>
-
 #include "speech/portable/fst/read_region.h"
 
 namespace speech {
@@ -18,15 +16,6 @@ constexpr int kMaxTypeName = 200;
 constexpr int kMaxSymbol = 1 << 20;
 
 }  // namespace
-
-std::unique_ptr<fst::StdFst> ReadFst(const std::string& path, bool map) {
-  std::ifstream stream(path, std::ios::binary);
-  if (!stream) {
-    LOG(ERROR) << "Fst::Read: Can't open file: " << path;
-    return nullptr;
-  }
-  return ReadFst(stream, path, map);
-}
 
 std::unique_ptr<fst::StdFst> ReadFst(std::istream& stream, const std::string& path, bool map) {
   FstScanner scanner(stream);

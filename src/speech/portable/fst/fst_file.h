@@ -20,9 +20,8 @@
 namespace speech {
 
 // Reads an FST of any registered type, mapped where it can be when `map` is set. Null after an
-// ERROR line, also for a file that is cut or damaged.
-std::unique_ptr<fst::StdFst> ReadFst(const std::string& path, bool map);
-// Reads an FST from the current position of a file that holds more; `path` is the file's.
+// ERROR line, also for a file that is cut or damaged. It begins where the stream stands and need
+// not be all that the file holds; `path` is the file's.
 std::unique_ptr<fst::StdFst> ReadFst(std::istream& stream, const std::string& path, bool map);
 
 // Walks over the parts of an FST file to see that they are complete and sound, before the library

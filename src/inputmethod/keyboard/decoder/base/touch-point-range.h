@@ -29,9 +29,8 @@ class TouchPointRange {
   }
 
   const TouchData& data() const { return *data_; }
-  // Where the range starts and ends in the data.
+  // Where the range starts in the data.
   int first_index() const { return first_; }
-  int last_index() const { return last_; }
   int committed_count() const { return committed_count_; }
 
   int size() const { return last_ - first_; }

@@ -46,7 +46,10 @@ class TemporaryFile {
   }
   ~TemporaryFile() { std::remove(path_.c_str()); }
   void Cut(size_t size) const { ASSERT_EQ(truncate(path_.c_str(), size), 0); }
-  const std::string& path() const { return path_; }
+  std::unique_ptr<fst::StdFst> Read(bool map) const {
+    std::ifstream stream(path_, std::ios::binary);
+    return ReadFst(stream, path_, map);
+  }
 
  private:
   const std::string path_;
@@ -170,7 +173,7 @@ TEST(LookAheadFstTypesTest, FilesKeepArcsAndReachableLabels) {
     SCOPED_TRACE(c.type);
     const TemporaryFile file(c.file);
     for (bool map : {false, true}) {
-      const auto fst = ReadFst(file.path(), map);
+      const auto fst = file.Read(map);
       ASSERT_NE(fst, nullptr);
       EXPECT_EQ(fst->Type(), c.type);
       EXPECT_TRUE(fst::Equal(lexicon, *fst));
@@ -182,8 +185,8 @@ TEST(LookAheadFstTypesTest, FilesKeepArcsAndReachableLabels) {
     }
     for (size_t size = c.file.size() - 1; size > 0; size -= std::min<size_t>(size, 97)) {
       file.Cut(size);
-      EXPECT_EQ(ReadFst(file.path(), false), nullptr) << size;
-      EXPECT_EQ(ReadFst(file.path(), true), nullptr) << size;
+      EXPECT_EQ(file.Read(false), nullptr) << size;
+      EXPECT_EQ(file.Read(true), nullptr) << size;
     }
   }
 }
@@ -191,9 +194,7 @@ TEST(LookAheadFstTypesTest, FilesKeepArcsAndReachableLabels) {
 TEST(LookAheadFstTypesTest, RefusesWhatItCannotRead) {
   const fst::StdCompactUnweightedFst lexicon(RandomLexicon(2));
   const auto none = [](std::ostream&) {};
-  const auto read = [](const std::string& bytes) {
-    return ReadFst(TemporaryFile(bytes).path(), false);
-  };
+  const auto read = [](const std::string& bytes) { return TemporaryFile(bytes).Read(false); };
   EXPECT_EQ(read(LookAheadFile("const_olabel_lookahead", lexicon, none)), nullptr);
   EXPECT_EQ(read(LookAheadFile("low_order_2122_const_compact_olabel_lookahead", lexicon, none)),
             nullptr);
@@ -236,7 +237,7 @@ TEST(LookAheadFstTypesTest, SurvivesDamagedNumbers) {
     std::string bytes = files[round % files.size()];
     const size_t place = random() % (round % 4 == 0 ? bytes.size() : 250);
     bytes[place] = random() % 3 == 0 ? 0x7F : random();
-    ReadFst(TemporaryFile(bytes).path(), round % 2);
+    TemporaryFile(bytes).Read(round % 2);
   }
 }
 
@@ -266,7 +267,7 @@ TEST(CompressedStoreTest, HoldsAnyFst) {
     for (bool align : {false, true}) {
       std::ostringstream out;
       ASSERT_TRUE(fst->Write(out, fst::FstWriteOptions("test", true, true, true, align)));
-      const auto read = ReadFst(TemporaryFile(out.str()).path(), align);
+      const auto read = TemporaryFile(out.str()).Read(align);
       ASSERT_NE(read, nullptr);
       EXPECT_TRUE(fst::Equal(source, *read));
     }
@@ -302,7 +303,7 @@ TEST(CompressedStoreTest, KeepsTheFirstStatesPlain) {
   out.str("");
   fst.Write(out, fst::FstWriteOptions());
   std::string file = out.str();
-  const auto read = ReadFst(TemporaryFile(file).path(), true);
+  const auto read = TemporaryFile(file).Read(true);
   ASSERT_NE(read, nullptr);
   EXPECT_TRUE(fst::Equal(source, *read));
 
@@ -310,7 +311,7 @@ TEST(CompressedStoreTest, KeepsTheFirstStatesPlain) {
   const size_t counts = file.find(std::string(reinterpret_cast<char*>(start), sizeof start));
   ASSERT_NE(counts, std::string::npos);
   file[(counts + sizeof start + 15) / 16 * 16 + 4 * 10 + 2] = 1;
-  EXPECT_EQ(ReadFst(TemporaryFile(file).path(), true), nullptr);
+  EXPECT_EQ(TemporaryFile(file).Read(true), nullptr);
 }
 
 TEST(CompressedStoreTest, RefusesCountsWithoutData) {
@@ -326,7 +327,7 @@ TEST(CompressedStoreTest, RefusesCountsWithoutData) {
     for (int i = 0; i < 4; ++i) fst::WriteType(out, int32_t{0});
     fst::MonotoneArray(offsets).Write(out);
     fst::ShrunkDataAndReader({0, 0, 0}, 1).Write(out);  // takes no room
-    return ReadFst(TemporaryFile(out.str()).path(), false);
+    return TemporaryFile(out.str()).Read(false);
   };
   EXPECT_NE(read({0, 1}), nullptr);
   EXPECT_EQ(read({0, 1 << 30}), nullptr);
@@ -349,7 +350,7 @@ TEST(CompressedStoreTest, ArcsOfDamagedFilesLeadToNothing) {
     std::ostringstream out;
     LowOrder4424CompressedFst(std::make_shared<Compactor>(arcs, store))
         .Write(out, fst::FstWriteOptions());
-    const auto fst = ReadFst(TemporaryFile(out.str()).path(), false);
+    const auto fst = TemporaryFile(out.str()).Read(false);
     ASSERT_NE(fst, nullptr);
     std::vector<int> next_states;
     for (fst::ArcIterator<fst::StdFst> arc(*fst, 3); !arc.Done(); arc.Next()) {

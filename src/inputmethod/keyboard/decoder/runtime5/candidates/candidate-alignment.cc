@@ -141,11 +141,6 @@ void CandidateAlignmentIterator::Slice(int begin, int end, std::string_view text
   *slice->mutable_alignment() = std::move(entries);
 }
 
-void CandidateAlignmentIterator::SliceBefore(DecodedCandidate* slice) const {
-  const std::string_view text = candidate_.text();
-  Slice(0, begin_, text.substr(0, count_before(AlignmentEntry::ALIGNMENT_TEXT)), slice);
-}
-
 void CandidateAlignmentIterator::SliceUnit(DecodedCandidate* slice) const {
   Slice(begin_, end_, text(), slice);
 }

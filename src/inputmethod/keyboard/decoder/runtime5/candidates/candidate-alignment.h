@@ -83,7 +83,6 @@ class CandidateAlignmentIterator {
 
   // These give `slice` the text and the alignment of a part of the candidate and leave its other
   // fields alone. It may be the candidate itself, which ends the walk.
-  void SliceBefore(DecodedCandidate* slice) const;
   void SliceUnit(DecodedCandidate* slice) const;
   void SliceFromUnit(DecodedCandidate* slice) const;
 

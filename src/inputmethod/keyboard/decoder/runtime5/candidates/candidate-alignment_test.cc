@@ -72,12 +72,9 @@ TEST(CandidateAlignmentTest, CutsTheCandidate) {
   EXPECT_TRUE(it.IsSingleWord());
   it.Next();
   EXPECT_FALSE(it.IsSingleWord());
-  DecodedCandidate before, unit;
-  it.SliceBefore(&before);
+  DecodedCandidate unit;
   it.SliceUnit(&unit);
   it.SliceFromUnit(&candidate);
-  EXPECT_EQ(before.text(), "how");
-  EXPECT_EQ(before.alignment_size(), 5);
   EXPECT_EQ(unit.text(), " ");
   EXPECT_EQ(unit.alignment_size(), 4);
   EXPECT_EQ(candidate.text(), " are");
