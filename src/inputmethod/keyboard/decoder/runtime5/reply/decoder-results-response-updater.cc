@@ -384,11 +384,11 @@ DecodedCandidate* DecoderResultsResponseUpdater::AddResult(const DecodedCandidat
     return nullptr;
   }
   const int sources = deps_.decoder_utils->GetVocabularySources(result.text());
-  const auto is_kind_11 = [](const DecodedCandidate& candidate) {
+  const auto is_reading_part = [](const DecodedCandidate& candidate) {
     return candidate.kind() == DecodedCandidate::KIND_READING_PART;
   };
   for (DecodedCandidate& candidate : *span_->mutable_candidates()) {
-    if (candidate.text() != text || is_kind_11(candidate) != is_kind_11(result)) continue;
+    if (candidate.text() != text || is_reading_part(candidate) != is_reading_part(result)) continue;
     candidate.set_lm_mask(candidate.lm_mask() | sources);
     return nullptr;
   }

@@ -29,7 +29,7 @@ bool IsFromAnotherSource(const DecodedCandidate& candidate) {
 AndroidDecoderWrapper::Verdict AndroidDecoderWrapper::JudgeCandidate(
     DecodedCandidate* candidate) const {
   if (candidate->kind() == DecodedCandidate::KIND_PUNCTUATION ||
-      candidate->kind() == DecodedCandidate::KIND_4) {
+      candidate->kind() == DecodedCandidate::KIND_CONV2QUERY) {
     VLOG(2) << "Conv2Query/Punctuation candidate: skipping validation.";
     return Verdict::kKeepAsIs;
   }

@@ -248,9 +248,9 @@ bool StreamingDecoder::MakeCandidates(const Input& input, InputContext* context,
                                       Candidates* candidates) {
   Hypotheses hypotheses = last_results_->hypotheses();
   const bool is_gesture = IsGestureSpan(context->spans(context->start_of_composing_span_index()));
-  const bool is_mode_3 =
+  const bool transliterates =
       decoding_context_->keyboard_mode() == KeyboardRuntimeParams::KEYBOARD_MODE_TRANSLITERATION;
-  if (!is_gesture && (!is_mode_3 || decoders_.size() > 1)) {
+  if (!is_gesture && (!transliterates || decoders_.size() > 1)) {
     AddLiteralHypothesis(*context, &hypotheses);
   }
   const float pull = experiment_params_.marked_score_pull();

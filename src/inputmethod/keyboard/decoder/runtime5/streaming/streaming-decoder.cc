@@ -99,7 +99,7 @@ bool StreamingDecoder::LoadLanguageModel(std::string_view path, std::string_view
     decoder = loaded.get();
     decoders_.Add(std::move(loaded));
     id = decoders_.size();
-    SetWorkerExperimentParams();
+    ApplyExperimentParams();
     language_utils_->AddLanguage(decoder->GetLocale());
     SetFresh(false);
   }
@@ -175,10 +175,10 @@ void StreamingDecoder::SetKeyboardLayout(const KeyboardLayout& layout) {
 void StreamingDecoder::SetDecoderExperimentParams(const DecoderExperimentParams& params) {
   MutexLock lock(&mutex_);
   experiment_params_ = params;
-  SetWorkerExperimentParams();
+  ApplyExperimentParams();
 }
 
-void StreamingDecoder::SetWorkerExperimentParams() {
+void StreamingDecoder::ApplyExperimentParams() {
   DecoderExperimentParams params = experiment_params_;
   // Scores of neural models don't compare with those of other languages.
   if (decoders_.size() > 1) params.set_use_neural_spatial_model(false);

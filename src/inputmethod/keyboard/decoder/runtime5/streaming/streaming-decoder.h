@@ -119,7 +119,7 @@ class StreamingDecoder : public AndroidDecoderInterface {
   }
   const fst::FstModelParams* FindParamsOverride(std::string_view locale,
                                                 std::string_view variant) const;
-  void SetWorkerExperimentParams() REQUIRES(mutex_);
+  void ApplyExperimentParams() REQUIRES(mutex_);
   void SetFresh(bool fresh);
   bool AreBadWords(absl::Span<const std::string> words, bool allow_user_words) REQUIRES(mutex_);
   bool PredictsPunctuation(std::string_view text) REQUIRES(mutex_);
