@@ -6,8 +6,10 @@ namespace keyboard {
 namespace decoder {
 namespace {
 
+using C = DecodedCandidate;
+
 struct Candidate {
-  int kind;
+  C::Kind kind;
   const char* text;
   float score = 0;
   float spatial_score = 0;
@@ -16,7 +18,7 @@ struct Candidate {
 
 DecodedCandidate Make(const Candidate& c) {
   DecodedCandidate candidate;
-  candidate.set_kind(static_cast<DecodedCandidate::Kind>(c.kind));
+  candidate.set_kind(c.kind);
   candidate.set_text(c.text);
   candidate.set_score(c.score);
   if (c.spatial_score != 0) candidate.set_spatial_score(c.spatial_score);
@@ -25,8 +27,8 @@ DecodedCandidate Make(const Candidate& c) {
   return candidate;
 }
 
-constexpr uint32_t kKind0 = 1 << 0;
-constexpr uint32_t kKind13 = 1 << 13;
+constexpr uint32_t kWords = 1 << C::KIND_WORD;
+constexpr uint32_t kUnfinishedWords = 1 << C::KIND_UNFINISHED_WORD;
 
 TEST(AutocorrectionCriteriaTest, LengthRule) {
   const struct {
@@ -36,17 +38,21 @@ TEST(AutocorrectionCriteriaTest, LengthRule) {
     int max_difference;
     bool meets;
   } kCases[] = {
-      {{13, "caféx"}, "café", kKind13, 2, true},   {{13, "caféx"}, "café", kKind13, 1, false},
-      {{13, "café"}, "cafe", kKind13, 9, false},  // no longer in characters
-      {{13, "cafés"}, nullptr, kKind13, 9, false}, {{0, "cafés"}, "café", kKind0, 9, false},
-      {{0, "cafés"}, "café", kKind13, 0, true},    {{13, "caféx"}, "café", 0, 0, true},
+      {{C::KIND_UNFINISHED_WORD, "caféx"}, "café", kUnfinishedWords, 2, true},
+      {{C::KIND_UNFINISHED_WORD, "caféx"}, "café", kUnfinishedWords, 1, false},
+      {{C::KIND_UNFINISHED_WORD, "café"}, "cafe", kUnfinishedWords, 9, false},  // longer in bytes
+      {{C::KIND_UNFINISHED_WORD, "cafés"}, nullptr, kUnfinishedWords, 9, false},
+      {{C::KIND_WORD, "cafés"}, "café", kWords, 9, false},
+      {{C::KIND_WORD, "cafés"}, "café", kUnfinishedWords, 0, true},
+      {{C::KIND_UNFINISHED_WORD, "caféx"}, "café", 0, 0, true},
   };
   for (const auto& c : kCases) {
     DecoderExperimentParams params;
     params.set_length_test_kinds(c.kinds);
     params.set_max_length_difference(c.max_difference);
     const DecodedCandidate candidate = Make(c.candidate);
-    const DecodedCandidate reference = Make({1, c.reference == nullptr ? "" : c.reference});
+    const DecodedCandidate reference =
+        Make({C::KIND_TYPED_TEXT, c.reference == nullptr ? "" : c.reference});
     const DecodedCandidate* given = c.reference == nullptr ? nullptr : &reference;
     EXPECT_EQ(MeetsAutocorrectionLengthRule(params, candidate, given), c.meets);
     const auto options =
@@ -65,38 +71,38 @@ TEST(AutocorrectionCriteriaTest, ScoresAgainstTheTypedText) {
   criteria.mutable_spatial_criteria_type_0()->set_min_spatial_gap(-1);
   criteria.mutable_spatial_criteria_type_0()->set_max_spatial_gap(3);
   criteria.mutable_spatial_criteria_type_5()->set_accept_without_spatial_score(true);
-  criteria.set_excluded_length_check_types(kKind13);
+  criteria.set_excluded_length_check_types(kUnfinishedWords);
   DecoderExperimentParams params;
-  params.set_length_test_kinds(kKind13);  // taken back by the criteria
+  params.set_length_test_kinds(kUnfinishedWords);  // taken back by the criteria
   params.set_reject_unfinished_multi_word(true);
 
-  const Candidate kTyped = {1, "abc", -10, -4};
-  const Candidate kUntouched = {1, "abc", -10};
+  const Candidate kTyped = {C::KIND_TYPED_TEXT, "abc", -10, -4};
+  const Candidate kUntouched = {C::KIND_TYPED_TEXT, "abc", -10};
   const struct {
     const char* what;
     Candidate candidate;
     const Candidate* reference;
     bool meets;
-    bool meets_in_mode_3;
+    bool meets_transliterated;
   } kCases[] = {
-      {"exactly the margin", {0, "abd", -8, -4}, &kTyped, true, true},
-      {"below the margin", {0, "abd", -8.5, -4}, &kTyped, false, false},
-      {"lower end of the window", {0, "abd", -1, -3}, &kTyped, true, true},
-      {"below the window", {0, "abd", -1, -2.5}, &kTyped, false, false},
-      {"upper end of the window", {0, "abd", -1, -7}, &kTyped, true, true},
-      {"above the window", {0, "abd", -1, -7.5}, &kTyped, false, false},
-      {"no spatial score to compare", {0, "abd", -1, -4}, &kUntouched, false, false},
-      {"none needed", {5, "ab3", -30, -4}, &kUntouched, true, true},
-      {"nothing typed", {0, "abd", -1, -4}, nullptr, false, true},
-      {"kind 7", {7, "ab c", -6.5}, &kTyped, false, false},
-      {"kind 8", {8, "abc", -6.5}, &kTyped, true, true},
-      {"one character more", {13, "abcd", -8.5}, &kTyped, true, true},
-      {"two characters more", {13, "abcde", -8.5}, &kTyped, false, false},
-      {"two characters more, better", {13, "abcde", -8}, &kTyped, true, true},
-      {"five characters more", {13, "abcdefgh", -5.5}, &kTyped, false, false},
-      {"no character more", {13, "abd", -8.5}, &kTyped, true, true},
-      {"an emoji", {3, "x", -90}, nullptr, true, true},
-      {"unfinished words", {14, "ab cd", 0, 0, true}, &kTyped, false, false},
+      {"exactly the margin", {C::KIND_WORD, "abd", -8, -4}, &kTyped, true, true},
+      {"below the margin", {C::KIND_WORD, "abd", -8.5, -4}, &kTyped, false, false},
+      {"lower end of the window", {C::KIND_WORD, "abd", -1, -3}, &kTyped, true, true},
+      {"below the window", {C::KIND_WORD, "abd", -1, -2.5}, &kTyped, false, false},
+      {"upper end of the window", {C::KIND_WORD, "abd", -1, -7}, &kTyped, true, true},
+      {"above the window", {C::KIND_WORD, "abd", -1, -7.5}, &kTyped, false, false},
+      {"no spatial score to compare", {C::KIND_WORD, "abd", -1, -4}, &kUntouched, false, false},
+      {"none needed", {C::KIND_WITH_DIGITS, "ab3", -30, -4}, &kUntouched, true, true},
+      {"nothing typed", {C::KIND_WORD, "abd", -1, -4}, nullptr, false, true},
+      {"several spans", {C::KIND_SEVERAL_SPANS, "ab c", -6.5}, &kTyped, false, false},
+      {"joined spans", {C::KIND_JOINED_SPANS, "abc", -6.5}, &kTyped, true, true},
+      {"one character more", {C::KIND_UNFINISHED_WORD, "abcd", -8.5}, &kTyped, true, true},
+      {"two characters more", {C::KIND_UNFINISHED_WORD, "abcde", -8.5}, &kTyped, false, false},
+      {"two characters more, better", {C::KIND_UNFINISHED_WORD, "abcde", -8}, &kTyped, true, true},
+      {"five characters more", {C::KIND_UNFINISHED_WORD, "abcdefgh", -5.5}, &kTyped, false, false},
+      {"no character more", {C::KIND_UNFINISHED_WORD, "abd", -8.5}, &kTyped, true, true},
+      {"an emoji", {C::KIND_EMOJI, "x", -90}, nullptr, true, true},
+      {"unfinished words", {C::KIND_INLINE_PHRASE, "ab cd", 0, 0, true}, &kTyped, false, false},
   };
   for (const auto& c : kCases) {
     const DecodedCandidate candidate = Make(c.candidate);
@@ -108,10 +114,10 @@ TEST(AutocorrectionCriteriaTest, ScoresAgainstTheTypedText) {
     };
     EXPECT_EQ(check(&criteria, KeyboardRuntimeParams::KEYBOARD_MODE_DEFAULT), c.meets) << c.what;
     EXPECT_EQ(check(&criteria, KeyboardRuntimeParams::KEYBOARD_MODE_TRANSLITERATION),
-              c.meets_in_mode_3)
+              c.meets_transliterated)
         << c.what;
   }
-  const DecodedCandidate poor = Make({0, "abd", -90});
+  const DecodedCandidate poor = Make({C::KIND_WORD, "abd", -90});
   EXPECT_TRUE(MeetsAutocorrectionCriteria(
       AutocorrectionOptions::Make(nullptr, params, KeyboardRuntimeParams::KEYBOARD_MODE_DEFAULT),
       &poor, nullptr));
