@@ -1,8 +1,10 @@
 #include "inputmethod/keyboard/decoder/base/personal-file.h"
 
+#include <dirent.h>
 #include <sys/stat.h>
 
 #include <cerrno>
+#include <memory>
 #include <utility>
 #include <vector>
 
@@ -19,6 +21,8 @@ namespace {
 // Part of the file formats, not a secret.
 constexpr char kChecksumPrefix[8] = {'k', 'b', 'd', '-', 'u', 's', 'e', 'r'};
 
+std::string FolderOf(const std::string& path) { return path.substr(0, path.rfind('/') + 1) + "."; }
+
 // Changes whenever somebody writes, replaces or removes the file. Empty without a folder for it.
 std::string VersionOf(const std::string& path) {
   struct stat status;
@@ -26,13 +30,18 @@ std::string VersionOf(const std::string& path) {
     return absl::StrCat(status.st_ino, " ", status.st_size, " ", status.st_mtim.tv_sec, " ",
                         status.st_mtim.tv_nsec);
   }
-  const std::string folder = path.substr(0, path.rfind('/') + 1) + ".";
-  return stat(folder.c_str(), &status) == 0 ? absl::StrCat("none in ", status.st_ino) : "";
+  return stat(FolderOf(path).c_str(), &status) == 0 ? absl::StrCat("none in ", status.st_ino) : "";
 }
+
+struct CloseFolder {
+  void operator()(DIR* folder) const { closedir(folder); }
+};
 
 struct UnwrittenFile {
   std::string bytes;
   std::string replaced_version;
+  // While it is open, no folder that is made in its place gets its number.
+  std::unique_ptr<DIR, CloseFolder> folder;
 };
 
 // By true path. Never destroyed.
@@ -52,8 +61,10 @@ std::optional<std::string> GetUnwritten(const std::string& path) {
   MutexLock lock(&table->mutex);
   const auto file = table->by_path.find(true_path);
   if (file == table->by_path.end()) return std::nullopt;
-  if (file->second.replaced_version != VersionOf(path)) return std::nullopt;
-  return file->second.bytes;
+  if (file->second.replaced_version == VersionOf(path)) return file->second.bytes;
+  // For good: the file may go again.
+  table->by_path.erase(file);
+  return std::nullopt;
 }
 
 }  // namespace
@@ -87,12 +98,13 @@ bool WritePersonalFile(const std::string& path, std::string_view bytes) {
   file.Write(bytes);
   const std::string& temporary = file.temporary_path();
   const FileStep failure = file.Finish();
+  const int error = errno;
   SetUnwritten(path, failure == FileStep::kNone ? std::nullopt : std::optional(std::string(bytes)));
   switch (failure) {
     case FileStep::kNone:
       return true;
     case FileStep::kOpen:
-      LOG(ERROR) << "Cannot open fd for " << temporary << " (" << errno << ")";
+      LOG(ERROR) << "Cannot open fd for " << temporary << " (" << error << ")";
       return false;
     case FileStep::kWrite:
     case FileStep::kSync:
@@ -112,13 +124,15 @@ bool WritePersonalFile(const std::string& path, std::string_view bytes) {
 
 void SetUnwritten(const std::string& path, std::optional<std::string> bytes) {
   const std::string true_path = TruePath(path);
+  std::unique_ptr<DIR, CloseFolder> folder;
+  if (bytes.has_value()) folder.reset(opendir(FolderOf(path).c_str()));
   std::string version = bytes.has_value() ? VersionOf(path) : "";
   UnwrittenFiles* const table = UnwrittenFiles::Get();
   MutexLock lock(&table->mutex);
   if (version.empty()) {
     table->by_path.erase(true_path);
   } else {
-    table->by_path[true_path] = {*std::move(bytes), std::move(version)};
+    table->by_path[true_path] = {*std::move(bytes), std::move(version), std::move(folder)};
   }
 }
 
@@ -132,11 +146,8 @@ bool WriteUnwrittenFiles() {
   bool all_written = true;
   for (const std::string& path : paths) {
     const FileLock lock(path);
-    if (const std::optional<std::string> bytes = GetUnwritten(path)) {
-      all_written &= WritePersonalFile(path, *bytes);
-    } else {
-      SetUnwritten(path, std::nullopt);
-    }
+    const std::optional<std::string> bytes = GetUnwritten(path);
+    if (bytes.has_value()) all_written &= WritePersonalFile(path, *bytes);
   }
   return all_written;
 }

@@ -52,6 +52,11 @@ TEST(ProtoStoreTest, WhatCannotBeWrittenWaitsUntilSomebodyElseTouchesTheFile) {
   state.set_params_version("new");
   const auto nothing = [](const std::string&) {};
   const auto remove = [](const std::string& path) { std::filesystem::remove(path); };
+  const auto remake_folder = [](const std::string& path) {
+    const std::filesystem::path folder = std::filesystem::path(path).parent_path();
+    std::filesystem::remove_all(folder);
+    std::filesystem::create_directory(folder);
+  };
   const struct {
     const char* name;
     bool was_there;
@@ -63,6 +68,14 @@ TEST(ProtoStoreTest, WhatCannotBeWrittenWaitsUntilSomebodyElseTouchesTheFile) {
       {"removed", true, remove, ""},
       {"replaced", true, [&](auto& path) { fixtures::WriteFile(path, "other"); }, ""},
       {"came from elsewhere", false, [&](auto& path) { fixtures::WriteFile(path, "other"); }, ""},
+      {"came and went", false,
+       [&](auto& path) {
+         fixtures::WriteFile(path, "other");
+         store.Load(path, &loaded);
+         remove(path);
+       },
+       ""},
+      {"folder made anew", false, remake_folder, ""},
   };
   for (const auto& c : kCases) {
     const fixtures::TemporaryDirectory directory;
