@@ -118,7 +118,7 @@ class AndroidDecoderWrapperTest : public testing::Test {
     log_ = log.get();
     parts.usage_logger = std::move(log);
     decoders_.CreateOrResetDecoder(
-        {"en-"}, AssembleDecoderPipeline(fixtures::SessionParams({"en"}), std::move(parts)));
+        {"en"}, AssembleDecoderPipeline(fixtures::SessionParams({"en"}), std::move(parts)));
     client_ = std::make_unique<KeyboardClient>(&decoders_);
     client_->OpenField();
   }

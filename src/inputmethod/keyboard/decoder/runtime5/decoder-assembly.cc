@@ -5,7 +5,6 @@
 #include <utility>
 #include <vector>
 
-#include "absl/strings/str_cat.h"
 #include "base/logging.h"
 #include "base/mutex.h"
 #include "inputmethod/keyboard/decoder/bad_word/bad-word-service.h"
@@ -149,9 +148,10 @@ void CreateDecoderSession(const KeyboardDecoderParams& params, Decoders* decoder
     LOG(ERROR) << "No language_params entry in KeyboardDecoderParams";
     return;
   }
+  // All variants of a language share what the user has taught.
   std::vector<std::string> keys;
   for (const KeyboardLanguageParams& language : params.language_params()) {
-    keys.push_back(absl::StrCat(language.language_code(), "-", language.language_variant()));
+    keys.push_back(language.language_code());
   }
   bad_words->SetDelegate(wrapper->bad_word_service());
   decoders->CreateOrResetDecoder(std::move(keys), std::move(wrapper));

@@ -94,20 +94,20 @@ TEST(SessionChangesTest, ANewSessionWaitsForAllThatMayWriteItsFiles) {
     decoders.CreateOrResetDecoder(std::move(languages),
                                   SessionWith(std::make_unique<SlowData>(name, may, &written)));
   };
-  create({"en-"}, "first", &may_write);
-  create({"de-"}, "second", nullptr);  // the first one is written in the background
+  create({"en"}, "first", &may_write);
+  create({"de"}, "second", nullptr);  // the first one is written in the background
   EXPECT_THAT(written.names(), testing::IsEmpty());
 
   std::thread third([&] {
-    create({"fr-", "en-"}, "third", nullptr);
+    create({"fr", "en"}, "third", nullptr);
     EXPECT_THAT(written.names(), UnorderedElementsAre("first", "second"));
   });
   absl::SleepFor(absl::Milliseconds(20));
   may_write.Notify();
   third.join();
 
-  create({"de-"}, "fourth", nullptr);
-  create({"de-"}, "fifth", nullptr);  // the same language: written before the call returns
+  create({"de"}, "fourth", nullptr);
+  create({"de"}, "fifth", nullptr);  // the same language: written before the call returns
   EXPECT_THAT(written.names(), testing::Contains("fourth"));
 }
 
@@ -116,9 +116,9 @@ TEST(SessionChangesTest, WhoSavesWaitsForEarlierSessions) {
   absl::Notification may_write;
   Decoders decoders;
   decoders.CreateOrResetDecoder(
-      {"en-"}, SessionWith(std::make_unique<SlowData>("first", &may_write, &written)));
+      {"en"}, SessionWith(std::make_unique<SlowData>("first", &may_write, &written)));
   decoders.CreateOrResetDecoder(
-      {"de-"}, SessionWith(std::make_unique<SlowData>("second", nullptr, &written)));
+      {"de"}, SessionWith(std::make_unique<SlowData>("second", nullptr, &written)));
   std::thread saving([&] {
     decoders.FlushPersonalizedDataToDisk();
     EXPECT_THAT(written.names(), UnorderedElementsAre("first", "second"));

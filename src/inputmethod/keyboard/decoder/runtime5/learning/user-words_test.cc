@@ -366,6 +366,10 @@ TEST_F(UserWordsTest, ForgetsWhatItIsTold) {
 }
 
 TEST_F(UserWordsTest, WhatHeTaughtWaitsForRoomOnTheDisk) {
+  Start(model_->path(), "de");
+  ASSERT_TRUE(decoders_.FlushPersonalizedDataToDisk());
+  const size_t size_without_words = std::filesystem::file_size(history() + ".de");
+  Start();
   const float penalty = LiteralPenalty();
   EXPECT_EQ(Type("gello zorblax "), "hello zorblax ");
   const float adapted = LiteralPenalty();
@@ -380,8 +384,11 @@ TEST_F(UserWordsTest, WhatHeTaughtWaitsForRoomOnTheDisk) {
     EXPECT_THAT(decoders_.GetLanguageModelsContainingTerms("zorblax"), Contains(history()));
     EXPECT_THAT(decoders_.GetBlacklistedWords().words(), Contains("night"));
     EXPECT_EQ(LiteralPenalty(), adapted);
+  }
+  {
+    const fixtures::FullDisk disk(size_without_words);
     Start(model_->path(), "de");
-    EXPECT_FALSE(decoders_.FlushPersonalizedDataToDisk());
+    EXPECT_FALSE(decoders_.FlushPersonalizedDataToDisk()) << "the other language waits";
   }
   EXPECT_TRUE(decoders_.FlushPersonalizedDataToDisk());
   for (const char* word : {"zorblax", "night"}) EXPECT_TRUE(IsStored(word)) << word;
@@ -400,6 +407,20 @@ TEST_F(UserWordsTest, WhatHeTaughtWaitsForRoomOnTheDisk) {
     EXPECT_TRUE(decoders_.FlushPersonalizedDataToDisk());
     EXPECT_EQ(IsStored("vexplor"), !is_replaced);
   }
+}
+
+// The new session may read the same files at once.
+TEST_F(UserWordsTest, ALanguageIsWrittenBeforeAnotherVariantOfItBegins) {
+  const float penalty = LiteralPenalty();
+  EXPECT_EQ(Type("gello "), "hello ");
+  ASSERT_NE(LiteralPenalty(), penalty);
+  Type("good ");
+  ASSERT_TRUE(client_->Forget("night"));
+  KeyboardDecoderParams params = fixtures::SessionParams({"en"});
+  params.mutable_language_params(0)->set_language_variant("azerty");
+  CreateDecoderSession(params, &decoders_, &bad_words_);
+  EXPECT_TRUE(IsStored("night"));
+  EXPECT_TRUE(std::filesystem::exists(folder() + "/adapt_state.en.dat"));
 }
 
 // As in the host's settings, where the user edits his words while the keyboard is up.
