@@ -57,8 +57,9 @@ class Learner : public UserHistoryLearnerInterface {
   }
 
   void SetLookupFlag(bool) override {}
-  void SetUserHistoryDescriptor(const LanguageModelDescriptor&, int) override {}
-  void RemoveUserHistoryDescriptor(AndroidDecoderInterface*, int) override {}
+  void SetUserHistoryDescriptor(AndroidDecoderInterface*, const LanguageModelDescriptor&,
+                                int) override {}
+  void RemoveUserHistoryDescriptor(AndroidDecoderInterface*, std::string_view) override {}
   void ClearPending() override {}
   void RemoveWord(AndroidDecoderInterface*, std::string_view) override {}
   int32_t GetUserHistoryCount(AndroidDecoderInterface*, std::string_view) override { return 0; }

@@ -296,23 +296,30 @@ void UserHistoryLearner::ReleasePhrases(AndroidDecoderInterface* decoder, const 
 
 // The user's models
 
-void UserHistoryLearner::SetUserHistoryDescriptor(const LanguageModelDescriptor& descriptor,
+void UserHistoryLearner::SetUserHistoryDescriptor(AndroidDecoderInterface* decoder,
+                                                  const LanguageModelDescriptor& descriptor,
                                                   int locale_id) {
   if (descriptor.file_path().empty()) {
     LOG(ERROR) << "A user history needs a file.";
     return;
   }
   MutexLock lock(&mutex_);
-  descriptors_[locale_id] = descriptor;
+  const auto [entry, is_new] = descriptors_.try_emplace(locale_id, descriptor);
+  if (is_new) return;
+  decoder->FlushDynamicLm(entry->second.file_path());
+  entry->second = descriptor;
 }
 
 void UserHistoryLearner::RemoveUserHistoryDescriptor(AndroidDecoderInterface* decoder,
-                                                     int locale_id) {
+                                                     std::string_view path) {
   MutexLock lock(&mutex_);
-  if (descriptors_.count(locale_id) == 0) return;
+  const auto uses_path = [path](const auto& entry) { return entry.second.file_path() == path; };
+  if (std::none_of(descriptors_.begin(), descriptors_.end(), uses_path)) return;
   Apply(decoder, /*release_blacklisted=*/true);
   Flush(decoder);
-  descriptors_.erase(locale_id);
+  for (auto entry = descriptors_.begin(); entry != descriptors_.end();) {
+    entry = uses_path(*entry) ? descriptors_.erase(entry) : std::next(entry);
+  }
 }
 
 void UserHistoryLearner::RemoveWord(AndroidDecoderInterface* decoder, std::string_view word) {

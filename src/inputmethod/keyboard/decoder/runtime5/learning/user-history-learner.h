@@ -36,10 +36,14 @@ class UserHistoryLearnerInterface {
   // blacklist and are returned.
   virtual std::vector<std::string> ApplyPending(AndroidDecoderInterface* decoder,
                                                 bool release_blacklisted) = 0;
-  // The descriptor must name a file.
-  virtual void SetUserHistoryDescriptor(const LanguageModelDescriptor& descriptor,
+  // The descriptor must name a file. From now on the language's words are counted there; one that
+  // was used before is written.
+  virtual void SetUserHistoryDescriptor(AndroidDecoderInterface* decoder,
+                                        const LanguageModelDescriptor& descriptor,
                                         int locale_id) = 0;
-  virtual void RemoveUserHistoryDescriptor(AndroidDecoderInterface* decoder, int locale_id) = 0;
+  // Writes what was collected. Does nothing for a file that is not in use.
+  virtual void RemoveUserHistoryDescriptor(AndroidDecoderInterface* decoder,
+                                           std::string_view path) = 0;
   virtual void ClearPending() = 0;
   // Forgets a word in every language.
   virtual void RemoveWord(AndroidDecoderInterface* decoder, std::string_view word) = 0;
@@ -69,8 +73,10 @@ class UserHistoryLearner : public UserHistoryLearnerInterface {
   void SetLookupFlag(bool flag) override;
   std::vector<std::string> ApplyPending(AndroidDecoderInterface* decoder,
                                         bool release_blacklisted) override;
-  void SetUserHistoryDescriptor(const LanguageModelDescriptor& descriptor, int locale_id) override;
-  void RemoveUserHistoryDescriptor(AndroidDecoderInterface* decoder, int locale_id) override;
+  void SetUserHistoryDescriptor(AndroidDecoderInterface* decoder,
+                                const LanguageModelDescriptor& descriptor, int locale_id) override;
+  void RemoveUserHistoryDescriptor(AndroidDecoderInterface* decoder,
+                                   std::string_view path) override;
   void ClearPending() override;
   void RemoveWord(AndroidDecoderInterface* decoder, std::string_view word) override;
   int32_t GetUserHistoryCount(AndroidDecoderInterface* decoder, std::string_view word) override;

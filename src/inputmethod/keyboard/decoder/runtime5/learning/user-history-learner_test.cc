@@ -99,7 +99,7 @@ class UserHistoryLearnerTest : public testing::Test {
     LanguageModelDescriptor history;
     history.set_language_code(code);
     history.set_file_path(path);
-    learner_.SetUserHistoryDescriptor(history, id);
+    learner_.SetUserHistoryDescriptor(&languages_, history, id);
   }
 
   // Words and separators as typing makes them.

@@ -423,6 +423,18 @@ TEST_F(UserWordsTest, ALanguageIsWrittenBeforeAnotherVariantOfItBegins) {
   EXPECT_TRUE(std::filesystem::exists(folder() + "/adapt_state.en.dat"));
 }
 
+TEST_F(UserWordsTest, AnotherFileMayTakeOverBeforeTheFirstOneIsClosed) {
+  Type("see you zorblax ");
+  client_->OpenField();
+  EXPECT_TRUE(client_->LoadUserHistory("en", folder() + "/other"));
+  decoders_.UnloadLanguageModel(History());
+  Type("see you vexplor ");
+  client_->OpenField();
+  EXPECT_TRUE(decoders_.FlushPersonalizedDataToDisk());
+  EXPECT_TRUE(IsStored("zorblax"));
+  EXPECT_THAT(decoders_.GetLanguageModelsContainingTerms("vexplor"), Contains(folder() + "/other"));
+}
+
 // As in the host's settings, where the user edits his words while the keyboard is up.
 class HostsWordsTest : public UserWordsTest {
  protected:

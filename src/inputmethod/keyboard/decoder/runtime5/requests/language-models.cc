@@ -65,7 +65,8 @@ bool AndroidDecoderWrapper::LoadDynamicLanguageModel(const LanguageModelDescript
   const bool is_history = descriptor.type() == LanguageModelDescriptor::USER_HISTORY;
   if (!parts_.decoder->LoadDynamicLm(descriptor, /*create_if_missing=*/is_history)) return false;
   if (is_history) {
-    parts_.user_history_learner->SetUserHistoryDescriptor(descriptor, locale_id);
+    parts_.user_history_learner->SetUserHistoryDescriptor(parts_.decoder.get(), descriptor,
+                                                          locale_id);
   }
   parts_.vocabulary_store->AddDescriptor(descriptor.type(), descriptor);
   return true;
@@ -78,8 +79,8 @@ void AndroidDecoderWrapper::UnloadLanguageModel(const LanguageModelDescriptor& d
   }
   if (DropPendingModel(descriptor.file_path())) return;
   if (descriptor.type() == LanguageModelDescriptor::USER_HISTORY) {
-    parts_.user_history_learner->RemoveUserHistoryDescriptor(
-        parts_.decoder.get(), parts_.decoder->GetDecoderIdByName(descriptor.language_code()));
+    parts_.user_history_learner->RemoveUserHistoryDescriptor(parts_.decoder.get(),
+                                                             descriptor.file_path());
   }
   parts_.vocabulary_store->RemoveDescriptor(descriptor.type(), descriptor);
   parts_.decoder->UnloadDynamicLm(descriptor.file_path());
