@@ -290,12 +290,17 @@ TEST_F(TypedLinesTest, AGestureGoesOnFromTypedLetters) {
 }
 
 TEST_F(TypedLinesTest, AGestureKeepsWhatWasTypedBefore) {
-  client_->OpenField();
-  client_->Type("zorb");
-  client_->Gesture("there");
-  ASSERT_EQ(client_->text(), "word there");
-  client_->Backspace();
-  EXPECT_EQ(client_->text(), "zorb");
+  const struct { const char *typed, *keys, *text, *taken_back; } kCases[] = {
+      {"see you wgere", "did", "see you where did", "see you wgere "},
+      {"see you wgere ", "did", "see you where did", "see you were "}};  // as before the gesture
+  for (const auto& c : kCases) {
+    client_->OpenField();
+    client_->Type(c.typed);
+    client_->Gesture(c.keys);
+    ASSERT_EQ(client_->text(), c.text);
+    client_->Backspace();
+    EXPECT_EQ(client_->text(), c.taken_back);
+  }
 
   KeyboardRuntimeParams params = fixtures::UsualRuntimeParams();
   params.set_auto_correction(false);
@@ -310,18 +315,23 @@ TEST_F(TypedLinesTest, AGestureKeepsWhatWasTypedBefore) {
 
 // The gesture corrects the typed word before it, which then stands by itself.
 TEST_F(TypedLinesTest, PicksAfterAGestureLeaveNoWordTwice) {
-  const auto glide = [this] {
-    client_->OpenField();
-    client_->Type("see tha");
-    client_->Gesture("is");
-    return client_->suggestions();
-  };
-  for (const std::string& suggestion : glide()) {
-    glide();
-    ASSERT_EQ(client_->text(), "see that is");
-    ASSERT_TRUE(client_->Pick(suggestion));
-    const bool is_for_both = suggestion.find(' ') != std::string::npos;
-    EXPECT_EQ(client_->text(), (is_for_both ? "see " : "see that ") + suggestion + " ");
+  const struct { std::string letters, keys, word; } kCases[] = {{"tha", "is", "that"},
+                                                                {"befor", "from", "before"}};
+  for (const auto& c : kCases) {
+    const auto glide = [&] {
+      client_->OpenField();
+      client_->Type("see " + c.letters);
+      client_->Gesture(c.keys);
+      return client_->suggestions();
+    };
+    for (const std::string& suggestion : glide()) {
+      glide();
+      ASSERT_EQ(client_->text(), absl::StrCat("see ", c.word, " ", c.keys));
+      ASSERT_TRUE(client_->Pick(suggestion));
+      const bool is_for_both = suggestion.find(' ') != std::string::npos;
+      EXPECT_EQ(client_->text(),
+                absl::StrCat("see ", is_for_both ? "" : c.word + " ", suggestion, " "));
+    }
   }
 }
 

@@ -103,7 +103,7 @@ class SpanCandidateBuilder {
 
   // Adds all words that share spans from this one on. Answers the span behind them.
   int AddGroup(int span) {
-    AddFirstWord(Span(span), mapping_.num_units[span]);
+    AddFirstWord(Span(span));
     for (;;) {
       const int last = mapping_.of_unit[next_++].last;
       if (next_ == units_.size()) return num_spans_;
@@ -113,9 +113,9 @@ class SpanCandidateBuilder {
     }
   }
 
-  void AddFirstWord(const TextSpan& span, int num_units) {
+  void AddFirstWord(const TextSpan& span) {
     const HypothesisAlignment& unit = units_[next_];
-    if (!after_separator_ && span.source() == TextSpan::GESTURE && num_units == 1) {
+    if (!after_separator_ && span.source() == TextSpan::GESTURE) {
       // Gestures follow each other without a space between them: it is only now inserted.
       if (!AreWrittenTogether(previous(), unit)) builder_.AddText(separator_);
       builder_.MarkWord(0);

@@ -127,10 +127,14 @@ TEST(HypothesisCandidatesTest, GesturesGetTheSpaceThatNobodyTyped) {
   const auto language = MakeLanguageUtils(&decoding_context, LanguageParams("en"));
   InputContext context = ContextOf("hello|[^]");
   context.mutable_spans(1)->set_source(TextSpan::GESTURE);
-  const auto units = Alignment({{"hello", 0, 20}, {"world", 20, 40}});
-  DecodedCandidate candidate;
-  StreamingSpanCandidate(units, context, 0, {20, 40}, " ", *language, &candidate);
-  EXPECT_EQ(Groups(candidate), "hello1| 0|world1");
+  const std::pair<std::vector<Unit>, const char*> kCases[] = {
+      {{{"hello", 0, 20}, {"world", 20, 40}}, "hello1| 0|world1"},
+      {{{"hello", 0, 20}, {"how", 20, 30}, {"are", 30, 40}}, "hello1| 0|how are1"}};
+  for (const auto& [units, groups] : kCases) {
+    DecodedCandidate candidate;
+    StreamingSpanCandidate(Alignment(units), context, 0, {20, 40}, " ", *language, &candidate);
+    EXPECT_EQ(Groups(candidate), groups);
+  }
 }
 
 }  // namespace

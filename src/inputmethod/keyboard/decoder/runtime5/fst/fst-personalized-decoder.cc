@@ -361,6 +361,11 @@ int32_t FstPersonalizedDecoder::GetSpatialLabelCount() const {
   return stack_ == nullptr ? 0 : stack_->decoder->NumFrames();
 }
 
+int32_t FstPersonalizedDecoder::NumFramesBeforeGesture() const {
+  ReaderMutexLock lock(&mutex_);
+  return spatial_model_ == nullptr ? 0 : spatial_model_->NumFramesBeforeGesture();
+}
+
 // The user's own models
 
 bool FstPersonalizedDecoder::LoadDynamicLm(const LanguageModelDescriptor& descriptor, bool create) {

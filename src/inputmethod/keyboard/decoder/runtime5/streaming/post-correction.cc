@@ -108,6 +108,12 @@ void RemoveDuplicateCandidates(Candidates* candidates) {
   });
 }
 
+// Such a gesture finishes the word of the letters, too: no other one was shown yet.
+bool IsGestureBehindLetters(const InputContext& context, int index) {
+  return index > 0 && IsGestureSpan(context.spans(index)) &&
+         !IsGestureSpan(context.spans(index - 1)) && !context.spans(index - 1).is_separator();
+}
+
 }  // namespace
 
 void PostCorrection::PostProcessCandidates(InputContext* context, Candidates* candidates) const {
@@ -136,7 +142,12 @@ void PostCorrection::PostProcessCandidates(InputContext* context, Candidates* ca
   if (end - in_.run_start < 2 || candidates->empty()) return;
 
   const bool corrects_earlier = MaybePostCorrect(*context, *candidates);
-  const int num_groups = corrects_earlier ? CountSpanGroups((*candidates)[0]) : 1;
+  int num_groups = 1;
+  if (corrects_earlier) {
+    num_groups = CountSpanGroups((*candidates)[0]);
+  } else if (!in_.keeps_letters && IsGestureBehindLetters(*context, end - 1)) {
+    num_groups = 2;  // other words for both are offered all the same
+  }
   const int num_spans = corrects_earlier ? CountSpans((*candidates)[0]) : 1;
   context->set_start_of_composing_span_index(end - num_spans);
   if (corrects_earlier) {
@@ -283,7 +294,9 @@ bool PostCorrection::MaybePostCorrect(const InputContext& context,
     return false;
   }
   bool is_small_gain = false;
-  if (single != candidates.end()) {
+  if (IsGestureBehindLetters(context, end - 1)) {
+    if (in_.keeps_letters || several != candidates.begin()) return false;
+  } else if (single != candidates.end()) {
     const double wanted =
         in_.decoders.Params(several->locale_id()).post_correction_min_improvement() +
         single->score();

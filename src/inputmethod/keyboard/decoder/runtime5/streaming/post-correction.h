@@ -31,12 +31,14 @@ class PostCorrection {
     const std::set<int32_t>& near_key_codes;  // of the keys beside the shift key
     int active_locale_id = 0;                 // the language that the user writes in; 0 for none
     int run_start = 0;                        // the first span that the candidates cover
+    bool keeps_letters = false;  // right before a gesture: the user wants no corrections
   };
 
   explicit PostCorrection(const Inputs& inputs) : in_(inputs) {}
 
   // Prices, sorts and thins out the candidates. Where the best one corrects earlier words, the
-  // composing region grows over them; otherwise all are cut down to the last word.
+  // composing region grows over them; otherwise all are cut down to the last word, or to letters
+  // and the gesture right behind them.
   void PostProcessCandidates(InputContext* context, Candidates* candidates) const;
 
   // Whether the best candidate for several words may take their place.

@@ -39,6 +39,12 @@ struct Typed {
   DecodedCandidate word = Phrase({"mat"}, -3);
   DecoderExperimentParams switches;
 
+  void SpellWithGesture() {
+    context.mutable_spans()->DeleteSubrange(3, 1);
+    context.set_end_of_composing_span_index(4);
+    context.mutable_spans(3)->set_source(TextSpan::GESTURE);
+    phrase = Phrase({"on", " ", "the", {" ", 0}, "mat"}, -1);
+  }
   void CorrectTo(const char* text) { phrase = Phrase({"on", " ", text, " ", "mat"}, -1); }
 };
 
@@ -114,6 +120,21 @@ TEST_F(PostCorrectionTest, CorrectsEarlierWordsUnlessSomethingSpeaksAgainstIt) {
          t.word.set_locale_id(2);
        },
        true},
+
+      // Letters right before a gesture are read together with it for the first time.
+      {"a little better, before a gesture",
+       [](Typed& t) {
+         t.SpellWithGesture();
+         t.phrase.set_score(-2.9);
+         t.phrase.set_lm_score(-1);
+       },
+       true},
+      {"worse, before a gesture",
+       [](Typed& t) {
+         t.SpellWithGesture();
+         std::swap(t.phrase, t.word);
+       },
+       false},
 
       // With the switch less will do, but only to correct a correction.
       {"hardly better, as typed",

@@ -2,9 +2,7 @@
 
 #include <algorithm>
 #include <string>
-#include <string_view>
 #include <utility>
-#include <vector>
 
 #include "base/logging.h"
 #include "inputmethod/keyboard/decoder/base/text-span.h"
@@ -79,26 +77,6 @@ void KeepAlternatives(int num_spans, TextSpan* span) {
   span->mutable_candidates()->Swap(&kept);
 }
 
-// The words that were drawn, without those for the letters that were typed before them. Answers
-// whether the first candidate had one.
-bool KeepDrawnWords(TextSpan* span) {
-  google::protobuf::RepeatedPtrField<DecodedCandidate> candidates;
-  candidates.Swap(span->mutable_candidates());
-  bool is_first_cut = false;
-  for (DecodedCandidate& candidate : candidates) {
-    const std::vector<std::string_view> words = GetCandidateWords(candidate);
-    if (words.size() > 1 && CountLastSpans(candidate) > 1) {
-      is_first_cut |= span->candidates().empty();
-      candidate.set_text(std::string(words.back()));
-      candidate.clear_alignment();
-      candidate.clear_is_multi_word();
-      candidate.set_kind(DecodedCandidate::KIND_WORD);
-    }
-    if (!HasCandidate(*span, candidate)) *span->add_candidates() = std::move(candidate);
-  }
-  return is_first_cut;
-}
-
 // An automatic correction can still be changed to what else was offered.
 void AddAlternatives(int num_spans, TextSpan* span) {
   for (const DecodedCandidate& candidate : span->original_span().candidates()) {
@@ -167,9 +145,9 @@ void ApplyCandidateToSpan(const SpanGroup& group, int candidate_index, TextSpan:
   }
 }
 
-void ApplyGestureToSpan(const SpanGroup& group, TextSpan* span) {
+void ApplyGestureToSpan(const SpanGroup& group, bool ends_with_gesture, TextSpan* span) {
   TextSpan* const original = KeepOriginal(span);
-  if (group.unit.spans() > 1 && original->source() == TextSpan::AUTO_CORRECTION) {
+  if (ends_with_gesture && original->source() == TextSpan::AUTO_CORRECTION) {
     // Typed letters were corrected when the gesture began: taken back, they are as they were typed.
     TextSpan typed = original->original_span();
     *original = std::move(typed);
@@ -191,7 +169,9 @@ void WriteGroup(const SpanGroup& group, int candidate_index, TextSpan::Source so
                 InputContext* context) {
   TextSpan* span = context->mutable_spans(index);
   if (source == TextSpan::GESTURE) {
-    ApplyGestureToSpan(group, span);
+    const bool has_typed_space =
+        !group.is_last && context->spans(index + 1).source() != TextSpan::AUTO_GENERATED;
+    ApplyGestureToSpan(group, /*ends_with_gesture=*/!has_typed_space, span);
   } else {
     ApplyCandidateToSpan(group, candidate_index, source, span);
     if (source == TextSpan::AUTO_CORRECTION) AddAlternatives(group.unit.spans(), span);
@@ -228,10 +208,6 @@ void StreamingDecoder::ApplySpanResults(InputContext* context, int span_index, i
       candidate_index >= context->spans(span_index).candidates_size()) {
     LOG(ERROR) << "No candidate " << candidate_index << " in span " << span_index;
     return;
-  }
-  if (source == TextSpan::GESTURE && !all_spans && candidate_index == 0 &&
-      KeepDrawnWords(context->mutable_spans(span_index))) {
-    context->set_start_of_composing_span_index(span_index);
   }
   DecodedCandidate candidate = context->spans(span_index).candidates(candidate_index);
   RebuildAlignment(&candidate);

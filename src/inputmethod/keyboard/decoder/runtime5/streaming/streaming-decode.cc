@@ -54,7 +54,8 @@ void PullTowardsLiteral(float weight, std::vector<FstDecoderHypothesis>* hypothe
 // The run
 
 StreamingRun::Rules StreamingDecoder::RunRules() const {
-  return {language_utils_, decoders_.Get(1).IsMixedSpatialModel()};
+  const PersonalizedDecoder& decoder = decoders_.Get(1);
+  return {language_utils_, decoder.IsMixedSpatialModel(), decoder.NumFramesBeforeGesture()};
 }
 
 bool StreamingDecoder::MustRestart(const InputContext& context) const {
@@ -241,7 +242,8 @@ bool StreamingDecoder::Decode(InputContext* context, Candidates* candidates,
 
 PostCorrection StreamingDecoder::MakePostCorrection() const {
   return PostCorrection({decoders_, *language_utils_, experiment_params_, near_key_codes_,
-                         active_locale_id_, run_.start()});
+                         active_locale_id_, run_.start(),
+                         /*keeps_letters=*/!decoding_context_->auto_correction()});
 }
 
 bool StreamingDecoder::MakeCandidates(const Input& input, InputContext* context,

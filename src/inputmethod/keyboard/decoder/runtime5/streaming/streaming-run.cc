@@ -1,5 +1,6 @@
 #include "inputmethod/keyboard/decoder/runtime5/streaming/streaming-run.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "base/logging.h"
@@ -92,6 +93,11 @@ std::optional<StreamingRun::Continuation> StreamingRun::Compare(const InputConte
     const bool is_last = i == end - 1;
     // Words are read together over a single space: a second one would count as part of a word.
     if (i > start_ && IsSpace(span) && IsSpace(context.spans(i - 1))) return std::nullopt;
+    if (GetSpanTouchData(span).is_gesture() && EndsInLetter(num_points)) {
+      auto& ends = continuation.span_ends;
+      const auto last = std::find_if(ends.rbegin(), ends.rend(), [](int end) { return end != -1; });
+      if (last != ends.rend()) *last += rules.frames_before_gesture;
+    }
     if (!CompareSpan(span, is_last, rules, &num_points, &continuation)) return std::nullopt;
     const auto frames = frames_.find(num_points);
     if (frames != frames_.end()) {
@@ -107,6 +113,12 @@ std::optional<StreamingRun::Continuation> StreamingRun::Compare(const InputConte
   // Where nothing follows the space, the decoder stops there next.
   if (continuation.skipped_space == num_points) continuation.skipped_space = 0;
   return continuation;
+}
+
+bool StreamingRun::EndsInLetter(int num_points) const {
+  if (num_points == 0 || num_points > touch_data_.touch_points_size()) return false;
+  const TouchPoint& last = touch_data_.touch_points(num_points - 1);
+  return last.action() == ACTION_DOWN && last.tapped_code() != ' ';
 }
 
 // Finds the span's points in the run, from `num_points` on, or behind its end.

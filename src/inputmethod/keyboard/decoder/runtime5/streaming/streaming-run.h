@@ -24,12 +24,14 @@ bool IsGestureSpan(const TextSpan& span);
 // Each key press adds its point to those before, so that a decoder can go on where it stopped, and
 // later words can correct earlier ones. To bring the results back onto the spans, the run knows the
 // decoder's frame count at the end of each. A space has no words: the word before it ends where the
-// space does, and the space has no end of its own (-1). "teh car" ends at 7, -1, 12.
+// space does, and the space has no end of its own (-1). "teh car" ends at 7, -1, 12. Letters right
+// before a gesture end where its frames begin.
 class StreamingRun {
  public:
   struct Rules {
     const LanguageUtilsInterface* language_utils = nullptr;
-    bool parts_gestures = false;  // taps and gestures don't mix in one run
+    bool parts_gestures = false;    // taps and gestures don't mix in one run
+    int frames_before_gesture = 0;  // that part it from letters right before it
   };
 
   // Begins with the last composing span.
@@ -52,8 +54,8 @@ class StreamingRun {
   void MergeSpans(int begin, int end);
 
   bool empty() const { return touch_data_.touch_points().empty(); }
-  // The number of points up to the end of a space at which the decoder did not stop, so that the end
-  // of the word before it is unknown; 0 when there is none.
+  // The number of points up to the end of a space at which the decoder did not stop, so that the
+  // end of the word before it is unknown; 0 when there is none.
   int skipped_space() const { return skipped_space_; }
   // The first span.
   int start() const { return start_; }
@@ -71,6 +73,8 @@ class StreamingRun {
   };
 
   std::optional<Continuation> Compare(const InputContext& context, const Rules& rules) const;
+  // The last of the first points was tapped for a letter.
+  bool EndsInLetter(int num_points) const;
   bool CompareSpan(const TextSpan& span, bool is_last, const Rules& rules, int* num_points,
                    Continuation* continuation) const;
 

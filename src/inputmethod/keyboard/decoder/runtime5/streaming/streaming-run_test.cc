@@ -48,7 +48,8 @@ class StreamingRunTest : public ::testing::Test {
   DecodingContext decoding_context_;
   std::unique_ptr<LanguageUtilsInterface> language_ =
       MakeLanguageUtils(&decoding_context_, LanguageParams("en"));
-  StreamingRun::Rules rules_{language_.get(), false};
+  StreamingRun::Rules rules_{language_.get(), /*parts_gestures=*/false,
+                             /*frames_before_gesture=*/2};
   StreamingRun run_;
 };
 
@@ -69,6 +70,17 @@ TEST_F(StreamingRunTest, WordsEndWhereTheSpaceDoes) {
   *span->mutable_original_span() = Typed("[teh^]").spans(0);
   EXPECT_TRUE(Decode(corrected));
   EXPECT_EQ(GetSpanLiteral(*span), "teh");
+}
+
+TEST_F(StreamingRunTest, LettersEndWhereAGestureBegins) {
+  for (const std::string line : {"so|[^]", "so| |[^]"}) {
+    Start(Typed("[so^]"));
+    InputContext context = Typed(line);
+    ASSERT_TRUE(context.spans_size() == 2 || Decode(context));
+    *context.mutable_spans()->rbegin()->mutable_touch_data() = fixtures::Gesture("on");
+    ASSERT_TRUE(run_.Advance(context, rules_));
+    EXPECT_EQ(run_.span_ends()[0], 5) << line;
+  }
 }
 
 TEST_F(StreamingRunTest, EndsWhereTheTextIsAnother) {
