@@ -373,6 +373,21 @@ TEST_F(TypedLinesTest, ADictatedWordIsNotWhatWasOffered) {
   EXPECT_EQ(client_->text(), "see want");
   client_->Select(6, 6);
   EXPECT_EQ(client_->suggestions()[0], "want");
+
+  // Nor are those for words that might still change any good behind them.
+  for (const std::string typed : {"", "a"}) {
+    client_->OpenField();
+    client_->Type("see ");
+    client_->BeginDictation();
+    client_->Dictate("", "want");
+    client_->Suggest();
+    client_->set_suggests(false);
+    client_->EndDictation();
+    client_->Type(typed);
+    client_->Pick("wanted");  // too late
+    EXPECT_EQ(client_->text(), typed.empty() ? "see want" : "see want a");
+    client_->set_suggests(true);
+  }
 }
 
 // What is dictated has no span of its own candidates while it may still change.

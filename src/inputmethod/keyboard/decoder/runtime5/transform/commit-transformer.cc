@@ -53,6 +53,9 @@ void CommitVoiceSpans(InputContext* context) {
     if (is_new_voice_span(i)) context->mutable_spans(i)->set_segment_id(NextSavedSpanId(context));
     if (context->spans(i).source() == TextSpan::VOICE_IME) start = i + 1;
   }
+  if (start == last && context->start_of_composing_span_index() < last) {
+    context->mutable_spans(last)->clear_candidates();  // they were for the words before
+  }
   context->set_start_of_composing_span_index(start);
 }
 

@@ -228,7 +228,11 @@ void VoiceTransformer::FinishSpans(int start, int end, InputContext* context) co
 
 void VoiceTransformer::CommitSpansBeforeCursor(InputContext* context) const {
   const int cursor_span = context->start_of_selection_span_index();
-  FinishSpans(context->start_of_composing_span_index(), cursor_span, context);
+  const int start = context->start_of_composing_span_index();
+  if (start < cursor_span && context->spans(cursor_span).text().empty()) {
+    context->mutable_spans(cursor_span)->clear_candidates();  // they were for the words before
+  }
+  FinishSpans(start, cursor_span, context);
   context->set_start_of_composing_span_index(cursor_span);
 }
 
