@@ -122,7 +122,7 @@ TEST_F(DecodersTest, TypesWords) {
       {"help? ", "help? ", "good"},
       {"help  ", "help  "},
       {"he<<", "", "good"},
-      {"good [the]", "good the ", "the"},  // and a picked word doesn't
+      {"good [night]", "good night ", "the"},  // and a picked word doesn't
   };
   for (const auto& c : kCases) {
     EXPECT_EQ(Type(c.typed), c.text) << c.typed;
