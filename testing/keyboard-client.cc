@@ -1,5 +1,6 @@
 #include "testing/keyboard-client.h"
 
+#include <re2/re2.h>
 #include <unicode/uchar.h>
 
 #include <algorithm>
@@ -21,6 +22,13 @@ namespace {
 constexpr int kNumSuggestions = 8;
 constexpr int kMillisPerKey = 150;
 constexpr int kBackspace = 8;
+
+// Whether the last word is one such as "IQ". Who writes on and on in capitals writes words like
+// others.
+bool EndsInAbbreviation(const std::string& text) {
+  static const RE2* const pattern = new RE2("(^|[^A-Z] )([^A-Za-z ]*[A-Z]){2,4}[^A-Za-z ]*$");
+  return RE2::PartialMatch(text, *pattern);
+}
 
 }  // namespace
 
@@ -85,7 +93,7 @@ template <typename Engine>
 void BasicKeyboardClient<Engine>::SetParams(const Params& params) {
   params_ = params;
   leaves_spaces_ = false;
-  keeps_capitals_ = false;
+  keeps_abbreviation_ = false;
   engine_->SetRuntimeParams(params);
 }
 
@@ -97,9 +105,9 @@ void BasicKeyboardClient<Engine>::LeaveSpacesToKeyboard(bool leave) {
 }
 
 template <typename Engine>
-void BasicKeyboardClient<Engine>::KeepCapitals(bool keep) {
-  if (keep == keeps_capitals_) return;
-  keeps_capitals_ = keep;
+void BasicKeyboardClient<Engine>::KeepAbbreviation(bool keep) {
+  if (keep == keeps_abbreviation_) return;
+  keeps_abbreviation_ = keep;
   SendParams();
 }
 
@@ -107,7 +115,7 @@ template <typename Engine>
 void BasicKeyboardClient<Engine>::SendParams() {
   Params params = params_;
   if (leaves_spaces_) params.set_autospace_after_punctuation(true);
-  if (keeps_capitals_) params.set_correction_casing(Params::CORRECTION_CASING_AUTOMATIC);
+  if (keeps_abbreviation_) params.set_auto_correction(false);
   engine_->SetRuntimeParams(params);
 }
 
@@ -172,12 +180,7 @@ void BasicKeyboardClient<Engine>::Type(std::string_view text) {
 
 template <typename Engine>
 void BasicKeyboardClient<Engine>::Press(const TouchPoint& touch) {
-  if (u_isalpha(touch.tapped_code())) {
-    LeaveSpacesToKeyboard(false);
-    const std::string text = field_.text_before_cursor();
-    KeepCapitals(u_isupper(touch.tapped_code()) && !text.empty() &&
-                 absl::ascii_isupper(text.back()));
-  }
+  if (u_isalpha(touch.tapped_code())) LeaveSpacesToKeyboard(false);
   KeyPressRequest request;
   *request.mutable_request_metadata() = NextRequest();
   *request.mutable_touch_data()->add_touch_points() = touch;
@@ -307,6 +310,7 @@ void BasicKeyboardClient<Engine>::AbortComposing() {
 
 template <typename Engine>
 void BasicKeyboardClient<Engine>::Suggest() {
+  KeepAbbreviation(EndsInAbbreviation(field_.text_before_cursor()));
   KeyboardDecoderRequest request;
   *request.mutable_request_metadata() = NextRequest();
   request.set_num_candidates(kNumSuggestions);

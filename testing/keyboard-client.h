@@ -95,7 +95,7 @@ class BasicKeyboardClient {
   // none in "google.com".
   void LeaveSpacesToKeyboard(bool leave);
   // Who types "IQ" or "NY" does not mean "IT" or "MY".
-  void KeepCapitals(bool keep);
+  void KeepAbbreviation(bool keep);
   void SendParams();
   void SendDictation(keyboard::decoder::VoiceTranscriptionData::Event event,
                      const std::string& streaming_context);
@@ -109,7 +109,7 @@ class BasicKeyboardClient {
   int64_t time_ = 0;  // in milliseconds
   bool suggests_ = true;
   bool leaves_spaces_ = false;
-  bool keeps_capitals_ = false;
+  bool keeps_abbreviation_ = false;
   bool lost_diff_ = false;
 };
 

@@ -84,9 +84,7 @@ FstModelParams LargeModelParams(const ModelExtras& extras) {
   params.set_uncovered_span_unit_cost(extras.literals ? 4 : 2.5);
   // Of two words with the same letters the typed one is meant, unless the other is much likelier.
   params.set_connector_insertion_penalty(2);     // "were" and "we're"
-  params.set_case_change_penalty_in_vocab(2.5);  // "may" and "May"
-  params.set_case_change_penalty_oov(1);         // "monday" and "Monday"
-  params.set_capitalized_word_penalty(0);        // it would turn "NY" into "MY"
+  params.set_case_change_penalty_in_vocab(1.5);  // "may" and "May"
   // Completions are there to be picked: a space takes none.
   params.set_tap_completion_cost(8);
   params.mutable_autocorrection_criteria()->set_min_score_gap_type_13(100);

@@ -229,10 +229,17 @@ TEST_F(TypedLinesTest, KeepsWordsWithDigits) {
   }
 }
 
-TEST_F(TypedLinesTest, KeepsWordsInCapitals) {
-  client_->OpenField();
-  client_->Type("the UN and IQ thw ");
-  EXPECT_EQ(client_->text(), "the UN and IQ the ");
+// Who types "IQ" or "NY" does not mean "IT" or "MY".
+TEST_F(TypedLinesTest, KeepsAbbreviations) {
+  const std::pair<std::string_view, std::string_view> kCases[] = {
+      {"the UN and IQ thw ", "the UN and IQ the "},
+      {"see NYt< today ", "see NY today "},
+      {"SEE YOU TOMOROW AT TEH PARTY ", "SEE YOU TOMORROW AT THE PARTY "}};
+  for (const auto& [keys, text] : kCases) {
+    client_->OpenField();
+    for (const char key : keys) key == '<' ? client_->Backspace() : client_->Type({&key, 1});
+    EXPECT_EQ(client_->text(), text);
+  }
 }
 
 // Between two keys the decoder keeps much: any mistake in it shows here.

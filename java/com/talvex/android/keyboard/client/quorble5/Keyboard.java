@@ -5,6 +5,7 @@ import java.nio.charset.StandardCharsets;
 import java.nio.file.Path;
 import java.util.ArrayList;
 import java.util.List;
+import java.util.regex.Pattern;
 import keyboard.decoder.Keyboard.Key;
 import keyboard.decoder.Keyboard.KeyboardLayout;
 import keyboard.decoder.Keyboard.KeyboardLayoutRequest;
@@ -19,7 +20,6 @@ import keyboard.decoder.KeyboardDecoder.KeyboardDecoderParamsRequest;
 import keyboard.decoder.KeyboardDecoder.KeyboardDecoderRequest;
 import keyboard.decoder.KeyboardDecoder.KeyboardDecoderResponse;
 import keyboard.decoder.KeyboardDecoder.KeyboardRuntimeParams;
-import keyboard.decoder.KeyboardDecoder.KeyboardRuntimeParams.CorrectionCasing;
 import keyboard.decoder.KeyboardDecoder.KeyboardRuntimeParamsRequest;
 import keyboard.decoder.KeyboardDecoder.ParseInputContextRequest;
 import keyboard.decoder.KeyboardDecoder.ParseInputContextResponse;
@@ -55,11 +55,17 @@ final class Keyboard {
   private static final float KEY_HEIGHT = 150;
   private static final int SAMPLES_PER_KEY = 8;  // of a gesture
 
+  /** A last word such as "IQ". Who writes on and on in capitals writes words like others. */
+  private static final Pattern ABBREVIATION =
+      Pattern.compile("(^|[^A-Z] )([^A-Za-z ]*[A-Z]){2,4}[^A-Za-z ]*$");
+
   private final KeyboardLayout layout = makeLayout();
   private TextField field = new TextField("");
   private List<DecodedCandidate> suggestions = List.of();
   private ShiftMode shiftMode = ShiftMode.SHIFT_MODE_OFF;
   private KeyboardRuntimeParams runtimeParams = KeyboardRuntimeParams.getDefaultInstance();
+  private boolean leavesSpaces = false;
+  private boolean keepsAbbreviation = false;
   private int sequenceNumber = 0;
   private int time = 0;
 
@@ -147,6 +153,14 @@ final class Keyboard {
 
   void setRuntimeParams(KeyboardRuntimeParams params) {
     runtimeParams = params;
+    sendRuntimeParams();
+  }
+
+  /** With what depends on how the user types at the moment. */
+  private void sendRuntimeParams() {
+    KeyboardRuntimeParams.Builder params = runtimeParams.toBuilder();
+    if (leavesSpaces) params.setAutospaceAfterPunctuation(true);
+    if (keepsAbbreviation) params.setAutoCorrection(false);
     Decoder.setRuntimeParamsNative(
         KeyboardRuntimeParamsRequest.newBuilder()
             .setParams(params)
@@ -160,8 +174,9 @@ final class Keyboard {
    * none in "google.com".
    */
   private void leaveSpacesToKeyboard(boolean leave) {
-    if (leave == runtimeParams.getAutospaceAfterPunctuation()) return;
-    setRuntimeParams(runtimeParams.toBuilder().setAutospaceAfterPunctuation(leave).build());
+    if (leave == leavesSpaces) return;
+    leavesSpaces = leave;
+    sendRuntimeParams();
   }
 
   /** Enters a text field with the cursor behind this text. */
@@ -277,24 +292,16 @@ final class Keyboard {
   }
 
   /** Who types "IQ" or "NY" does not mean "IT" or "MY". */
-  private void keepCapitals(boolean keep) {
-    CorrectionCasing casing =
-        keep ? CorrectionCasing.CORRECTION_CASING_AUTOMATIC : CorrectionCasing.CORRECTION_CASING_KEEP;
-    if (casing == runtimeParams.getCorrectionCasing()) return;
-    setRuntimeParams(runtimeParams.toBuilder().setCorrectionCasing(casing).build());
+  private void keepAbbreviation(boolean keep) {
+    if (keep == keepsAbbreviation) return;
+    keepsAbbreviation = keep;
+    sendRuntimeParams();
   }
 
   private void tap(int codePoint) {
+    if (Character.isLetter(codePoint)) leaveSpacesToKeyboard(false);
     Key key = keyOf(Character.toLowerCase(codePoint));
     int typed = shiftMode == ShiftMode.SHIFT_MODE_OFF ? codePoint : Character.toUpperCase(codePoint);
-    if (Character.isLetter(codePoint)) {
-      leaveSpacesToKeyboard(false);
-      String before = field.textBeforeCursor();
-      keepCapitals(
-          Character.isUpperCase(typed)
-              && !before.isEmpty()
-              && Character.isUpperCase(before.charAt(before.length() - 1)));
-    }
     press(key == null ? touch(typed, -1, -1) : touch(typed, key.getX(), key.getY()));
   }
 
@@ -316,6 +323,7 @@ final class Keyboard {
   }
 
   private void suggest() {
+    keepAbbreviation(ABBREVIATION.matcher(field.textBeforeCursor()).find());
     decode(null);
   }
 
