@@ -421,7 +421,7 @@ final class Keyboard {
     return KeyboardLanguageParams.newBuilder()
         .setLanguageCode(code)
         .setSeparatorCharacters(" .,!?:;\"()[]")
-        .setConnectorCharacters(".,!?)")  // a space stands between them and a word
+        .setConnectorCharacters(".,!?:;)]")  // a space stands between them and a word
         .setSentenceEndCharacters(".!?")
         .setWordInternalCharacters("'-")
         .setPunctuationSuggestions(".,?!")

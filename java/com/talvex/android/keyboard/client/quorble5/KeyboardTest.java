@@ -23,6 +23,7 @@ final class KeyboardTest {
     {"good ".repeat(30) + "<".repeat(150), "|", "I"},
     {"{how},{are}", "How, [are|]", "are"},
     {"see you.{how}", "See you. [How|]", "How"},
+    {"note:{how}", "Note: [how|]", "how"},
     {"see NYt< soon ", "See NY soon |", "as"},
     {"{How}{4}{are}", "How [are|]", "are"},
     {"so, google.com ", "So, google.com |", "the"},
