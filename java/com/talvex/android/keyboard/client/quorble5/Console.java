@@ -56,14 +56,14 @@ final class Console {
     Console console = new Console(keyboard);
     BufferedReader in =
         new BufferedReader(new InputStreamReader(System.in, StandardCharsets.UTF_8));
+    boolean isKept = true;
     for (String line = in.readLine(); line != null; line = in.readLine()) {
       console.typeLine(line);
       // Now, for who types in a terminal often leaves by Ctrl-C.
-      if (!keyboard.save()) {
-        System.err.println("cannot keep what is typed in " + userFolder);
-        System.exit(1);
-      }
+      isKept = keyboard.save();
+      if (!isKept) System.err.println("cannot keep yet what is typed in " + userFolder);
     }
+    if (!isKept) System.exit(1);
   }
 
   private void typeLine(String line) {
