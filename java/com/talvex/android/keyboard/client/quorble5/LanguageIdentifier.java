@@ -5,11 +5,12 @@ package com.talvex.android.keyboard.client.quorble5;
  * Its model is an embedding network (kind 1) or one of TensorFlow Lite (kind 2).
  */
 final class LanguageIdentifier {
-  static native byte[] identifyLanguageNative(byte[] request, long handle);
-  static native byte[] identifyLanguagesNative(byte[] request, long handle);
+  static native byte[] identifyLanguageNative(byte[] languageIdentificationRequest, long handle);
+  static native byte[] identifyLanguagesNative(byte[] languageIdentificationRequest, long handle);
   static native long createLanguageIdentifierNative(byte[] rawFileReadRequest, int modelKind);
   static native void releaseLanguageIdentifierNative(long handle);
-  static native void setLanguageFilterNative(byte[] request, long handle);
+  static native void setLanguageFilterNative(
+      byte[] languageIdentificationLanguageFilterRequest, long handle);
 
   private LanguageIdentifier() {}
 }

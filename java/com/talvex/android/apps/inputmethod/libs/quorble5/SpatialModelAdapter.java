@@ -5,9 +5,9 @@ public final class SpatialModelAdapter {
   /** Registers the other natives. */
   public static native boolean initNative();
 
-  public static native void initializeFeaturizerNative(byte[] request);
+  public static native void initializeFeaturizerNative(byte[] spatialModelFeaturizerParams);
   public static native void closeNative();
-  public static native byte[] convertToTfExample(byte[] request);
+  public static native byte[] convertToTfExample(byte[] spatialModelFeaturizerRequest);
 
   private SpatialModelAdapter() {}
 }
