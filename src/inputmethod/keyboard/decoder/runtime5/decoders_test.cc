@@ -135,6 +135,18 @@ TEST_F(DecodersTest, TypesWords) {
   EXPECT_EQ(SpanSources(), "TAP AUTO_GENERATED GESTURE");
 }
 
+TEST_F(DecodersTest, ASentenceMayGetANewBeginning) {
+  Open({Model()});
+  for (const std::string begin : {"", "help. "}) {
+    client_->OpenField(begin + "see you");
+    client_->Select(begin.size(), begin.size());
+    client_->Type("h");
+    client_->Backspace();
+    ASSERT_THAT(client_->suggestions(), Not(IsEmpty())) << begin;
+    EXPECT_EQ(client_->suggestions()[0], "good") << begin;
+  }
+}
+
 TEST_F(DecodersTest, FollowsTheSettings) {
   Open({Model()});
   using Params = KeyboardRuntimeParams;

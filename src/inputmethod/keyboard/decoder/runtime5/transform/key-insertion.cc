@@ -69,7 +69,10 @@ class KeyInsertion {
     }
     context_->set_composing_hidden(params_.hide_composing());
     if (IsCursorAtStartOfNonEmptySpan(*context_, cursor_span())) {
+      // What is typed before the first word of a sentence begins it now.
+      const bool starts_sentence = context_->spans(cursor_span()).starts_sentence();
       InsertCursorSpan(cursor_span(), context_);
+      if (starts_sentence) context_->mutable_spans(cursor_span())->set_starts_sentence(true);
     } else if (!IsCursorAtEndOfSpan(*context_, cursor_span())) {
       const int index = cursor_span();
       SplitTextSpan(index, cursor_character(), context_);
