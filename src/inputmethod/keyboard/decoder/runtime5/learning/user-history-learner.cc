@@ -284,7 +284,7 @@ void UserHistoryLearner::ReleasePhrases(AndroidDecoderInterface* decoder, const 
   for (size_t first = words.size(); first-- > (lower_case.empty() ? 0 : 1);) {
     if (phrases.at(PhraseFrom(as_typed, first)) > 0) release(PhraseFrom(words, first));
   }
-  if (lower_case.empty()) return;
+  if (lower_case.empty() || phrases.at(PhraseFrom(as_typed, 0)) <= 0) return;
   const std::string capitalized_phrase = PhraseFrom(words, 0);
   words[0] = lower_case;
   const std::string lower_case_phrase = PhraseFrom(words, 0);

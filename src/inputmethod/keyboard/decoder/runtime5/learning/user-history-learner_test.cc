@@ -319,6 +319,11 @@ TEST_F(UserHistoryLearnerTest, PhrasesTypedAgainLeaveTheBlacklist) {
   Change("at you");
   Apply();
   EXPECT_THAT(released_, ElementsAre("at you")) << "the other was there before";
+  Learn("see May");
+  for (const char* word : {"May", "may"}) blacklist_.AddTerm(word);
+  Change("May");
+  Apply();
+  EXPECT_THAT(released_, IsEmpty()) << "so was this one";
 }
 
 TEST_F(UserHistoryLearnerTest, ForgetsWordsThatWait) {
