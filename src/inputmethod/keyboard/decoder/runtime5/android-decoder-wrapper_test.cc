@@ -60,7 +60,7 @@ class Learner : public UserHistoryLearnerInterface {
   void SetUserHistoryDescriptor(AndroidDecoderInterface*, const LanguageModelDescriptor&,
                                 int) override {}
   void RemoveUserHistoryDescriptor(AndroidDecoderInterface*, std::string_view) override {}
-  void ClearPending() override {}
+  void ClearPending(const InputContext&) override {}
   void RemoveWord(AndroidDecoderInterface*, std::string_view) override {}
   int32_t GetUserHistoryCount(AndroidDecoderInterface*, std::string_view) override { return 0; }
   bool FlushAll(AndroidDecoderInterface*) override { return true; }

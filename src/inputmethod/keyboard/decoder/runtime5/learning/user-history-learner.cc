@@ -90,9 +90,24 @@ void UserHistoryLearner::Count(const TypedNgram& ngram, int32_t delta) {
   if (entry->second.count == 0) pending_.erase(entry);
 }
 
-void UserHistoryLearner::ClearPending() {
+void UserHistoryLearner::ClearPending(const InputContext& context) {
+  InputContext finished = context;
+  for (int i = std::max(context.start_of_composing_span_index(), 0); i < context.spans_size();
+       ++i) {
+    finished.mutable_spans(i)->clear_text();
+  }
   MutexLock lock(&mutex_);
-  pending_.clear();
+  NgramChanges changes =
+      FindNgramChanges(context, finished, max_context_words_, *language_utils_, *decoding_context_);
+  std::sort(changes.removed.begin(), changes.removed.end());
+  std::sort(changes.added.begin(), changes.added.end());
+  std::vector<TypedNgram> unfinished;
+  std::set_difference(changes.removed.begin(), changes.removed.end(), changes.added.begin(),
+                      changes.added.end(), std::back_inserter(unfinished));
+  for (const TypedNgram& ngram : unfinished) {
+    const auto entry = pending_.find(ngram);
+    if (entry != pending_.end() && entry->second.count > 0) Count(ngram, -1);
+  }
 }
 
 // Applying

@@ -44,7 +44,8 @@ class UserHistoryLearnerInterface {
   // Writes what was collected. Does nothing for a file that is not in use.
   virtual void RemoveUserHistoryDescriptor(AndroidDecoderInterface* decoder,
                                            std::string_view path) = 0;
-  virtual void ClearPending() = 0;
+  // The word that is being typed at the end of this text is not learnt, unless it was before.
+  virtual void ClearPending(const InputContext& context) = 0;
   // Forgets a word in every language.
   virtual void RemoveWord(AndroidDecoderInterface* decoder, std::string_view word) = 0;
   // The largest count among the languages.
@@ -77,7 +78,7 @@ class UserHistoryLearner : public UserHistoryLearnerInterface {
                                 const LanguageModelDescriptor& descriptor, int locale_id) override;
   void RemoveUserHistoryDescriptor(AndroidDecoderInterface* decoder,
                                    std::string_view path) override;
-  void ClearPending() override;
+  void ClearPending(const InputContext& context) override;
   void RemoveWord(AndroidDecoderInterface* decoder, std::string_view word) override;
   int32_t GetUserHistoryCount(AndroidDecoderInterface* decoder, std::string_view word) override;
   bool FlushAll(AndroidDecoderInterface* decoder) override;

@@ -333,9 +333,16 @@ TEST_F(UserHistoryLearnerTest, ForgetsWordsThatWait) {
   learner_.RemoveWord(&languages_, "zorblax");
   EXPECT_THAT(Apply(), ElementsAre("see|<S>"));
   EXPECT_EQ(learner_.GetUserHistoryCount(&languages_, "zorblax"), 0);
-  Change("see you");
-  learner_.ClearPending();
-  EXPECT_THAT(Apply(), IsEmpty());
+
+  text_ = Parse("");
+  Change("see you you");
+  text_.set_start_of_composing_span_index(4);
+  learner_.ClearPending(text_);
+  EXPECT_THAT(Apply(), ElementsAre("see|<S>", "you|<S> see")) << "the last one is not finished";
+  Learn("see you");
+  text_.set_start_of_composing_span_index(2);
+  learner_.ClearPending(text_);
+  EXPECT_THAT(Apply(), IsEmpty()) << "a finished word stays";
 }
 
 }  // namespace

@@ -283,6 +283,27 @@ TEST_F(UserWordsTest, WordsThatWereSentStayAndOthersAreNotLearnt) {
   EXPECT_FALSE(stored->ContainsTerm("vexplor"));
 }
 
+// Who types fast gets no suggestions between his words. The one that he leaves unfinished is none.
+TEST_F(UserWordsTest, WordsAreLearntThoughTheLastIsNotFinished) {
+  for (const bool is_aborted : {false, true}) {
+    client_->OpenField();
+    client_->set_suggests(false);
+    client_->Type("see zorblax vexpl");
+    if (is_aborted) {
+      AbortComposingRequest request;
+      *request.mutable_request_metadata() = client_->NextRequest();
+      decoders_.AbortComposing(request);
+    }
+    client_->set_suggests(true);
+    client_->OpenField();
+  }
+  ASSERT_TRUE(decoders_.FlushPersonalizedDataToDisk());
+  const auto stored = lm::DynamicLm::Open(History(), {}, /*create_if_missing=*/false);
+  ASSERT_NE(stored, nullptr);
+  EXPECT_EQ(stored->GetNgramCount("zorblax", "see"), 2);
+  EXPECT_FALSE(stored->ContainsTerm("vexpl"));
+}
+
 // Whatever the user does to a text: its n-grams are counted as it is when he leaves it.
 TEST_F(UserWordsTest, ManyEditsTeachWhatTheirResultTeaches) {
   KeyboardRuntimeParams params = fixtures::UsualRuntimeParams();

@@ -74,22 +74,23 @@ ParseInputContextResponse AndroidDecoderWrapper::ParseInputContext(
   UpdateDynamicKeys(&parsed);
   parsed.set_composing_hidden(parts_.decoding_context->hide_composing());
 
-  const InputContext& last = request.has_input_context() ? previous : stored;
-  if (!HasText(request) && IsTypingAtEndOfContext(last)) {
-    // The text was sent off, or its field was left, amid a word.
-    parts_.user_history_learner->ClearPending();
-  } else {
-    if (IsEmptyCursorSpanAlone(previous) &&
-        !experiment_params_.Get()->use_request_context_for_learning()) {
-      *request.mutable_input_context() = parts_.context_store->GetAbortedInputContext();
-    }
-    // A text that is gone was sent off, not taken back.
-    if (HasText(request) && HaveSameSurroundings(previous, parsed) &&
-        IsComposingOnlyEdit(previous, parsed)) {
-      LearnFromInputContextChange(previous, &parsed);
-    }
-    CommitUserHistoryIfFresh();
+  const InputContext* last = request.has_input_context() ? &previous : &stored;
+  const InputContext aborted = parts_.context_store->GetAbortedInputContext();
+  if (IsEmptyCursorSpanAlone(*last) &&
+      !experiment_params_.Get()->use_request_context_for_learning()) {
+    last = &aborted;
   }
+  // A text that is gone was sent off, not taken back.
+  if (HasText(request)) {
+    if (request.has_input_context() && HaveSameSurroundings(*last, parsed) &&
+        IsComposingOnlyEdit(*last, parsed)) {
+      LearnFromInputContextChange(*last, &parsed);
+    }
+  } else if (IsTypingAtEndOfContext(*last)) {
+    // It was sent off, or its field was left, amid a word.
+    parts_.user_history_learner->ClearPending(*last);
+  }
+  CommitUserHistoryIfFresh();
   parts_.context_store->SetAbortedInputContext({});  // only the next text is compared with it
   // The same text may still hold what was typed in private.
   const bool is_other_text = !request.use_stored_context() || !HasText(request);
