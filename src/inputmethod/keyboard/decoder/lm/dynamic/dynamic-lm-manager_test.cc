@@ -27,6 +27,8 @@ TEST(DynamicLmManagerTest, OpensModelsAndNeverWritesOverWhatItCouldNotRead) {
   EXPECT_FALSE(manager.Load(UserHistory(path), false));
   EXPECT_TRUE(manager.Load(UserHistory(path), true));
   EXPECT_TRUE(manager.IncrementNgram(path, "word", "", {}));
+  EXPECT_FALSE(manager.IncrementNgram(path, "word", "unknown", {}));
+  EXPECT_EQ(manager.GetTermCount(path, "word", ""), 1);
   EXPECT_FALSE(manager.Load(UserHistory(path), true));
   EXPECT_FALSE(manager.Load(UserHistory(directory.path() + "/./history"), true));
   EXPECT_TRUE(manager.ContainsTerm("word"));

@@ -4,7 +4,6 @@
 #include <ctime>
 #include <limits>
 #include <set>
-#include <tuple>
 #include <utility>
 
 #include "absl/strings/str_cat.h"
@@ -184,9 +183,8 @@ void UserHistoryLearner::Learn(AndroidDecoderInterface* decoder, const Changes& 
     if (count > 0 || (count < 0 && unlearning_rate_ > 0)) in_order.push_back(&ngram);
   }
   const auto turn = [](const Ngram& ngram) {
-    const bool rises = ngram.second.count > 0;
     const int length = ngram.first.second.size();
-    return std::make_tuple(rises, rises ? length : -length, ngram.second.place);
+    return std::make_pair(ngram.second.count > 0 ? length : -length, ngram.second.place);
   };
   std::sort(in_order.begin(), in_order.end(),
             [turn](const Ngram* a, const Ngram* b) { return turn(*a) < turn(*b); });

@@ -287,10 +287,15 @@ TEST_F(UserHistoryLearnerTest, UnlearnsNewWordsFaster) {
   Learn("zorblax");
   EXPECT_EQ(blacklist_.GetGreylistWeight("zorblax"), 0) << "typed again and again";
 
-  Learn("see vexplor");
+  for (int i = 0; i < 2; ++i) Learn("see vexplor");
   Change("at vexplor");
   Apply();
   EXPECT_EQ(blacklist_.GetGreylistWeight("vexplor"), 0) << "the word before it was changed";
+  EXPECT_EQ(languages_.model.GetNgramCount("vexplor", "see"), 1);
+  text_ = Parse("jumbolo");
+  Change("");
+  Apply();
+  EXPECT_EQ(blacklist_.GetGreylistWeight("jumbolo"), 0) << "somebody else's word";
 
   // What follows it in other texts stays as far as it may.
   for (int i = 0; i < 4; ++i) Learn("quixotic see");

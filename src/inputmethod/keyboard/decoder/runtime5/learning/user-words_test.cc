@@ -275,12 +275,16 @@ TEST_F(UserWordsTest, WordsThatWereSentStayAndOthersAreNotLearnt) {
     show("");
     show("vexplor");
     client_->OpenField();
+    Type("see ");
+    show("see quixotic");
   }
+  client_->OpenField();
   ASSERT_TRUE(decoders_.FlushPersonalizedDataToDisk());
   const auto stored = lm::DynamicLm::Open(History(), {}, /*create_if_missing=*/false);
   ASSERT_NE(stored, nullptr);
   EXPECT_EQ(stored->GetNgramCount("zorblax", ""), 2);
   EXPECT_FALSE(stored->ContainsTerm("vexplor"));
+  EXPECT_FALSE(stored->ContainsTerm("quixotic"));
 }
 
 // Who types fast gets no suggestions between his words. The one that he leaves unfinished is none.
