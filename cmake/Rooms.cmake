@@ -60,9 +60,10 @@ function(precompile_headers)
     <absl/container/flat_hash_map.h> <absl/strings/str_cat.h> <absl/strings/str_split.h>
     <inputmethod/keyboard/decoder/proto/keyboard-decoder.pb.h>)
   our_code(precompiled)
-  target_compile_options(precompiled PRIVATE -fpch-preprocess)  # ccache asks for it
   foreach(room ${ARGN})
     target_precompile_headers(${room} REUSE_FROM precompiled)
+    # ccache asks for it. With it, the precompiled header itself would be taken for what it was
+    # before a message changed.
     target_compile_options(${room} PRIVATE -fpch-preprocess)
   endforeach()
 endfunction()
