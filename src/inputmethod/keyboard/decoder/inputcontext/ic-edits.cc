@@ -263,6 +263,7 @@ void DeleteSpans(int start, int end, DeleteSpansOptions options, InputContext* c
           << "; input_context: " << InputContextDebugString(*context);
   if (start < 0 || start >= end || end > context->spans_size()) return;
   const bool cursor_was_in_first = context->start_of_selection_span_index() == 0;
+  const bool at_cut_edge = start == 0 && context->spans(0).at_cut_edge();
   TextSpan first_deleted;
   if (options.keep_deleted) first_deleted = KeepDeletedSpans(start, end, context);
   context->mutable_spans()->DeleteSubrange(start, end - start);
@@ -282,6 +283,8 @@ void DeleteSpans(int start, int end, DeleteSpansOptions options, InputContext* c
       }
     }
   }
+  // The text that was cut off still goes on before the first span.
+  if (at_cut_edge && !context->spans().empty()) context->mutable_spans(0)->set_at_cut_edge(true);
   const int composing_start = context->start_of_composing_span_index();
   if (context->end_of_composing_span_index() <= composing_start) {
     context->set_end_of_composing_span_index(composing_start + 1);

@@ -242,6 +242,24 @@ TEST_F(TypedLinesTest, KeepsAbbreviations) {
   }
 }
 
+// The session has forgotten the beginning, and the full stop takes the place of all it knows.
+TEST_F(TypedLinesTest, ABackspaceGoesOnIntoForgottenText) {
+  KeyboardRuntimeParams params = fixtures::UsualRuntimeParams();
+  params.set_prune_trigger_length(10);
+  params.set_prune_kept_length(5);
+  params.set_pruned_context_min_length(3);
+  client_->SetParams(params);
+  client_->OpenField();
+  client_->Type("a");
+  client_->Gesture("tomorrow");
+  client_->Backspace();
+  client_->Type(".");
+  ASSERT_EQ(client_->text(), "a.");
+  client_->Backspace();
+  client_->Backspace();
+  EXPECT_EQ(client_->text(), "");
+}
+
 // Between two keys the decoder keeps much: any mistake in it shows here.
 TEST_F(TypedLinesTest, SuggestionsOnTheWayChangeNothing) {
   for (const float deviation : {0.25, 0.4}) {

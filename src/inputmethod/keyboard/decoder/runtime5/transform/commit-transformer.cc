@@ -31,8 +31,6 @@ void RemoveEmptySpans(InputContext* context) {
       ++i;
       continue;
     }
-    // The text that the client has cut off still goes on before the first span.
-    if (i == 0 && span.at_cut_edge()) context->mutable_spans(1)->set_at_cut_edge(true);
     DeleteSpansOptions options;
     options.repair_cursor = false;
     DeleteSpans(i, i + 1, options, context);
