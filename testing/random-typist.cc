@@ -8,6 +8,7 @@
 
 #include "absl/strings/match.h"
 #include "absl/strings/str_cat.h"
+#include "absl/strings/strip.h"
 #include "base/strings.h"
 #include "i18n/utf8/keyboard_text.h"
 #include "i18n/utf8/unicode_property.h"
@@ -295,7 +296,15 @@ class Typist {
     const int first = position->span + 1 - CountCoveredSpans(*candidate);
     const std::string known = Clean(JoinTexts(SpansBetween(context, first, size)));
     const std::string all = old.before + old.selected + old.after;
-    CleanText expected = {all.substr(0, all.size() - known.size()) + last_word_, "", after};
+    const std::string before = all.substr(0, all.size() - known.size());
+    if (first < 0) {  // the session has forgotten since what its first words were for
+      const CleanText now = Text();
+      const absl::string_view words =
+          Sv(now.before).substr(std::min(before.size(), now.before.size()));
+      const absl::string_view last = absl::StripSuffix(words, after);
+      if (!last.empty() && absl::EndsWith(last_word_, last)) last_word_ = std::string(last);
+    }
+    CleanText expected = {before + last_word_, "", after};
     if (candidate->partial_selection_length() > 0) {  // for the first characters alone
       std::vector<int32_t> rest = CodepointsFromUtf8(context.spans(position->span).text());
       const size_t length = std::min<size_t>(candidate->partial_selection_length(), rest.size());
