@@ -28,6 +28,10 @@ using fst::FstDecoderHypothesis;
 constexpr float kInfinity = std::numeric_limits<float>::infinity();
 constexpr std::string_view kZeroWidthSpace = "\u200b";
 
+// In characters. A longer text was selected or pasted: it is no word, and to read it would take
+// seconds, for some pages minutes.
+constexpr int kLongestLiteral = 200;
+
 std::string_view LastWords(std::string_view text, int count) {
   size_t begin = text.size() + 1;
   for (; count > 0 && begin > 0; --count) {
@@ -227,6 +231,12 @@ bool StreamingDecoder::DecodeLiteral(std::string_view literal, std::string_view 
   MutexLock lock(&mutex_);
   if (decoders_.empty()) return false;
   ChooseActiveDecoder(context_text);
+  if (Utf8CodepointCount(literal) > kLongestLiteral) {
+    last_results_.reset();
+    candidates->Clear();
+    SetFresh(true);
+    return false;
+  }
 
   PersonalizedDecoder::LiteralOptions options;
   options.without_phrases = without_phrases;

@@ -365,6 +365,15 @@ TEST_F(StreamingDecoderTest, NumbersHaveNoCorrections) {
   }
 }
 
+TEST_F(StreamingDecoderTest, ASelectedPageIsNoWord) {
+  Load("en")->result.hypotheses = {Hypothesis({{std::string(300, 'a'), 300}}, -1)};
+  for (const int length : {40, 300}) {
+    Candidates candidates;
+    decoder_->DecodeLiteral(std::string(length, 'b'), "<S>", false, 0, &candidates);
+    EXPECT_EQ(candidates.empty(), length == 300);
+  }
+}
+
 // Chosen candidates in the text
 
 void AddCandidate(const std::vector<SpanGroup>& groups, TextSpan* span) {
