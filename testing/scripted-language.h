@@ -99,7 +99,7 @@ class ScriptedLanguage : public keyboard::decoder::PersonalizedDecoder {
   }
   keyboard::decoder::fst::FstDecoderResultInterface* GetLastResult() override { return &result; }
   int32_t GetSpatialLabelCount() const override { return frames_; }
-  int32_t NumFramesBeforeGesture() const override { return 2; }
+  int32_t NumFramesBeforeGesture(bool after_letter) const override { return after_letter ? 2 : 0; }
 
   bool LoadDynamicLm(const keyboard::decoder::LanguageModelDescriptor&, bool) override {
     return true;

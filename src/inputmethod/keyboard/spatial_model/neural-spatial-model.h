@@ -55,7 +55,7 @@ class NeuralSpatialModel : public decoder::fst::SpatialModel {
 
   bool ComputeScores(const decoder::TouchPointRange& range, bool incremental) override;
   int32_t NumFrames() const override { return first_frame_ + static_cast<int32_t>(frames_.size()); }
-  int32_t NumFramesBeforeGesture() const override { return 1; }
+  int32_t NumFramesBeforeGesture(bool /*after_letter*/) const override { return 1; }
   void SetKeyboardLayout(const decoder::KeyboardLayout& layout) override;
   float GetSpatialWeight() const override { return options_.tap_special_cost_3(); }
   void SetSpatialWeight(float weight) override;

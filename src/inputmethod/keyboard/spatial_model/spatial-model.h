@@ -29,8 +29,9 @@ class SpatialModel : public speech_decoder::keyboard::KeyboardScoreCache {
   // when it began anew at frame 0; with `incremental` it goes on wherever it can.
   virtual bool ComputeScores(const TouchPointRange& range, bool incremental) = 0;
   virtual int32_t NumFrames() const = 0;
-  // How many frames part letters from a gesture right behind them: their word ends there.
-  virtual int32_t NumFramesBeforeGesture() const = 0;
+  // How many frames part a gesture from the letter or the space that was typed right before it: the
+  // word before ends there.
+  virtual int32_t NumFramesBeforeGesture(bool after_letter) const = 0;
 
   virtual void SetKeyboardLayout(const KeyboardLayout& layout) = 0;
 

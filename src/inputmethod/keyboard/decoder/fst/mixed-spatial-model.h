@@ -65,7 +65,9 @@ class MixedSpatialModel : public SpatialModel {
     return current_->ComputeScores(range, incremental);
   }
   int32_t NumFrames() const override { return current_->NumFrames(); }
-  int32_t NumFramesBeforeGesture() const override { return current_->NumFramesBeforeGesture(); }
+  int32_t NumFramesBeforeGesture(bool after_letter) const override {
+    return current_->NumFramesBeforeGesture(after_letter);
+  }
   void ReleaseFramesUpTo(int32_t frame) override { current_->ReleaseFramesUpTo(frame); }
   int32_t PointOfFrame(int32_t frame) const override { return current_->PointOfFrame(frame); }
   int32_t FrameOfPoint(int32_t point) const override { return current_->FrameOfPoint(point); }

@@ -465,6 +465,23 @@ TEST_F(TypedLinesTest, AnythingMayBeTyped) {
             "");
 }
 
+// A network for all touches makes a frame without touches before each gesture, also behind a space.
+TEST_F(TypedLinesTest, AGestureForANetworkKeepsFinishedWords) {
+  client_.reset();
+  CreateDecoderSession(fixtures::SessionParams({"en"}), &decoders_, &bad_words_);
+  DecoderExperimentParams experiments;
+  experiments.set_use_neural_spatial_model(true);
+  decoders_.SetDecoderExperimentParams(experiments);
+  KeyboardRuntimeParams params = fixtures::UsualRuntimeParams();
+  params.set_auto_correction(false);
+  client_ = std::make_unique<fixtures::KeyboardClient>(&decoders_, params);
+  ASSERT_TRUE(client_->LoadModel("en", NetworkPath()));
+  client_->OpenField();
+  client_->Type("is rhe ");
+  client_->Gesture("day");
+  EXPECT_EQ(client_->text(), "is rhe day");
+}
+
 // The same model with networks: for all touches, or for gestures alone.
 TEST_F(TypedLinesTest, NetworksReadTouches) {
   DecoderExperimentParams experiments;

@@ -52,7 +52,7 @@ class BikeyModel : public SpatialModel {
   int32_t NumFrames() const override {
     return num_released_ + static_cast<int32_t>(frames_.size());
   }
-  int32_t NumFramesBeforeGesture() const override { return 2; }
+  int32_t NumFramesBeforeGesture(bool after_letter) const override { return after_letter ? 2 : 0; }
   void SetKeyboardLayout(const KeyboardLayout& layout) override;
   float GetSpatialWeight() const override { return special_costs_.tap[kSpatialWeight]; }
   void SetSpatialWeight(float weight) override { special_costs_.tap[kSpatialWeight] = weight; }

@@ -361,9 +361,9 @@ int32_t FstPersonalizedDecoder::GetSpatialLabelCount() const {
   return stack_ == nullptr ? 0 : stack_->decoder->NumFrames();
 }
 
-int32_t FstPersonalizedDecoder::NumFramesBeforeGesture() const {
+int32_t FstPersonalizedDecoder::NumFramesBeforeGesture(bool after_letter) const {
   ReaderMutexLock lock(&mutex_);
-  return spatial_model_ == nullptr ? 0 : spatial_model_->NumFramesBeforeGesture();
+  return spatial_model_ == nullptr ? 0 : spatial_model_->NumFramesBeforeGesture(after_letter);
 }
 
 // The user's own models

@@ -59,7 +59,7 @@ class FstPersonalizedDecoder : public PersonalizedDecoder {
                                                 const LiteralOptions& options) override;
   fst::FstDecoderResultInterface* GetLastResult() override;
   int32_t GetSpatialLabelCount() const override;
-  int32_t NumFramesBeforeGesture() const override;
+  int32_t NumFramesBeforeGesture(bool after_letter) const override;
 
   bool LoadDynamicLm(const LanguageModelDescriptor& descriptor, bool create) override;
   bool UnloadDynamicLm(std::string_view lm_path) override;

@@ -78,8 +78,8 @@ class PersonalizedDecoder {
 
   // The number of frames that the touches of the last decode made.
   virtual int32_t GetSpatialLabelCount() const = 0;
-  // The number of frames that part letters from a gesture right behind them.
-  virtual int32_t NumFramesBeforeGesture() const = 0;
+  // The number of frames that part a gesture from the letter or the space right before it.
+  virtual int32_t NumFramesBeforeGesture(bool after_letter) const = 0;
 
   // Opens one of the user's own models; `create` makes a new one when there is no file. The others
   // know it by its path afterwards.

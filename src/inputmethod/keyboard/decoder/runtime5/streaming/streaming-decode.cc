@@ -55,7 +55,16 @@ void PullTowardsLiteral(float weight, std::vector<FstDecoderHypothesis>* hypothe
 
 StreamingRun::Rules StreamingDecoder::RunRules() const {
   const PersonalizedDecoder& decoder = decoders_.Get(1);
-  return {language_utils_, decoder.IsMixedSpatialModel(), decoder.NumFramesBeforeGesture()};
+  StreamingRun::Rules rules;
+  rules.language_utils = language_utils_;
+  rules.parts_gestures = decoder.IsMixedSpatialModel();
+  rules.frames_after_letter = decoder.NumFramesBeforeGesture(/*after_letter=*/true);
+  // A finished word that ends there may be read anew with the gesture, but not against the user's
+  // will.
+  if (!decoding_context_->auto_correction()) {
+    rules.frames_after_space = decoder.NumFramesBeforeGesture(/*after_letter=*/false);
+  }
+  return rules;
 }
 
 bool StreamingDecoder::MustRestart(const InputContext& context) const {

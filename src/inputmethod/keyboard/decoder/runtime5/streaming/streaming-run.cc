@@ -93,10 +93,10 @@ std::optional<StreamingRun::Continuation> StreamingRun::Compare(const InputConte
     const bool is_last = i == end - 1;
     // Words are read together over a single space: a second one would count as part of a word.
     if (i > start_ && IsSpace(span) && IsSpace(context.spans(i - 1))) return std::nullopt;
-    if (GetSpanTouchData(span).is_gesture() && EndsInLetter(num_points)) {
+    if (GetSpanTouchData(span).is_gesture()) {
       auto& ends = continuation.span_ends;
       const auto last = std::find_if(ends.rbegin(), ends.rend(), [](int end) { return end != -1; });
-      if (last != ends.rend()) *last += rules.frames_before_gesture;
+      if (last != ends.rend()) *last += FramesBeforeGesture(num_points, rules);
     }
     if (!CompareSpan(span, is_last, rules, &num_points, &continuation)) return std::nullopt;
     const auto frames = frames_.find(num_points);
@@ -115,10 +115,11 @@ std::optional<StreamingRun::Continuation> StreamingRun::Compare(const InputConte
   return continuation;
 }
 
-bool StreamingRun::EndsInLetter(int num_points) const {
-  if (num_points == 0 || num_points > touch_data_.touch_points_size()) return false;
+int StreamingRun::FramesBeforeGesture(int num_points, const Rules& rules) const {
+  if (num_points == 0 || num_points > touch_data_.touch_points_size()) return 0;
   const TouchPoint& last = touch_data_.touch_points(num_points - 1);
-  return last.action() == ACTION_DOWN && last.tapped_code() != ' ';
+  if (last.action() != ACTION_DOWN) return 0;
+  return last.tapped_code() == ' ' ? rules.frames_after_space : rules.frames_after_letter;
 }
 
 // Finds the span's points in the run, from `num_points` on, or behind its end.

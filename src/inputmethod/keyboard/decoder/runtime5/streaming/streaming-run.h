@@ -30,8 +30,10 @@ class StreamingRun {
  public:
   struct Rules {
     const LanguageUtilsInterface* language_utils = nullptr;
-    bool parts_gestures = false;    // taps and gestures don't mix in one run
-    int frames_before_gesture = 0;  // that part it from letters right before it
+    bool parts_gestures = false;  // taps and gestures don't mix in one run
+    // That part a gesture from what was typed right before it.
+    int frames_after_letter = 0;
+    int frames_after_space = 0;
   };
 
   // Begins with the last composing span.
@@ -73,8 +75,8 @@ class StreamingRun {
   };
 
   std::optional<Continuation> Compare(const InputContext& context, const Rules& rules) const;
-  // The last of the first points was tapped for a letter.
-  bool EndsInLetter(int num_points) const;
+  // The number of frames that part a gesture from the points before it.
+  int FramesBeforeGesture(int num_points, const Rules& rules) const;
   bool CompareSpan(const TextSpan& span, bool is_last, const Rules& rules, int* num_points,
                    Continuation* continuation) const;
 

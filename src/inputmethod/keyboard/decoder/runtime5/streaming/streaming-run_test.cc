@@ -49,7 +49,7 @@ class StreamingRunTest : public ::testing::Test {
   std::unique_ptr<LanguageUtilsInterface> language_ =
       MakeLanguageUtils(&decoding_context_, LanguageParams("en"));
   StreamingRun::Rules rules_{language_.get(), /*parts_gestures=*/false,
-                             /*frames_before_gesture=*/2};
+                             /*frames_after_letter=*/2, /*frames_after_space=*/0};
   StreamingRun run_;
 };
 
