@@ -407,8 +407,7 @@ TEST_F(TypedLinesTest, ADictatedWordIsNotWhatWasOffered) {
     client_->Dictate("", "want");
     client_->Suggest();
     client_->set_suggests(false);
-    client_->EndDictation();
-    client_->Type(typed);
+    typed.empty() ? client_->EndDictation() : client_->Type(typed);
     client_->Pick("wanted");  // too late
     EXPECT_EQ(client_->text(), typed.empty() ? "see want" : "see want a");
     client_->set_suggests(true);
