@@ -41,15 +41,13 @@ void RemoveEmptySpans(InputContext* context) {
 void CommitVoiceSpans(InputContext* context) {
   const int last = LastComposingSpanIndex(*context);
   int start = context->start_of_composing_span_index();
-  const auto is_new_voice_span = [context](int i) {
-    return context->spans(i).source() == TextSpan::VOICE_IME && context->spans(i).segment_id() == 0;
-  };
   bool found = false;
-  for (int i = start; i <= last && !found; ++i) found = is_new_voice_span(i);
+  for (int i = start; i <= last && !found; ++i) found = IsPendingDictation(context->spans(i));
   if (!found) return;
   for (int i = start; i < last; ++i) {
-    if (is_new_voice_span(i)) context->mutable_spans(i)->set_segment_id(NextSavedSpanId(context));
-    if (context->spans(i).source() == TextSpan::VOICE_IME) start = i + 1;
+    TextSpan* const span = context->mutable_spans(i);
+    if (IsPendingDictation(*span)) span->set_segment_id(NextSavedSpanId(context));
+    if (span->source() == TextSpan::VOICE_IME) start = i + 1;
   }
   if (start == last && context->start_of_composing_span_index() < last) {
     context->mutable_spans(last)->clear_candidates();  // they were for the words before

@@ -37,6 +37,10 @@ void KeepTypedKeysAtCursor(InputContext* context) {
   context->set_end_of_selection_character_index(length);
 }
 
+bool IsPendingDictation(const TextSpan& span) {
+  return span.source() == TextSpan::VOICE_IME && span.segment_id() == 0;
+}
+
 void FitSelectionToSpans(InputContext* context) {
   if (!HasSelection(*context) || !IsValidFor(*context)) return;
   const int end = context->end_of_selection_span_index();

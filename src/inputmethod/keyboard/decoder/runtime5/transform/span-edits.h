@@ -23,6 +23,9 @@ void KeepTypedKeys(TextSpan* span);
 // Does so for the span that is being typed, before something else goes on behind it.
 void KeepTypedKeysAtCursor(InputContext* context);
 
+// Whether the span holds dictated text that the next update replaces.
+bool IsPendingDictation(const TextSpan& span);
+
 // Draws the ends of a selection off the spans that they only touch.
 void FitSelectionToSpans(InputContext* context);
 

@@ -37,10 +37,7 @@ void PutCursorAtEnd(int span_index, InputContext* context) {
 // candidates. Returns how many spans are gone.
 int DeletePendingDictation(int cursor_span, InputContext* context) {
   const int start = context->start_of_composing_span_index();
-  const auto is_dictated = [context](int i) {
-    return context->spans(i).source() == TextSpan::VOICE_IME && context->spans(i).segment_id() == 0;
-  };
-  if (start >= cursor_span || !is_dictated(cursor_span - 1)) return 0;
+  if (start >= cursor_span || !IsPendingDictation(context->spans(cursor_span - 1))) return 0;
   DeleteSpansOptions options;
   options.repair_cursor = false;
   DeleteSpans(start, cursor_span, options, context);

@@ -26,11 +26,6 @@ using plenquorix::transcription::StreamingTextSpan;
 using speech::common::AlternateParams;
 using speech::common::RecognitionClientAlternates;
 
-// Text that the next update replaces.
-bool IsPending(const TextSpan& span) {
-  return span.source() == TextSpan::VOICE_IME && span.segment_id() == 0;
-}
-
 void FinishSpan(int index, InputContext* context) {
   TextSpan* const span = context->mutable_spans(index);
   if (TextSpanIsAllWhitespace(*span) || span->text().empty() || span->segment_id() != 0) return;
@@ -108,7 +103,7 @@ void VoiceTransformer::BeginVoiceInput(InputContext* context) {
   // Text of an earlier dictation that the user has changed since is not pending any more.
   for (int i = context->start_of_composing_span_index(); i < context->end_of_composing_span_index();
        ++i) {
-    if (IsPending(context->spans(i))) FinishSpan(i, context);
+    if (IsPendingDictation(context->spans(i))) FinishSpan(i, context);
   }
   final_words_ = 0;
   pending_words_ = 0;
@@ -193,7 +188,7 @@ void VoiceTransformer::OpenCursorSpan(InputContext* context) const {
 void VoiceTransformer::RemovePendingText(InputContext* context) const {
   const int cursor_span = context->start_of_selection_span_index();
   int first = context->start_of_composing_span_index();
-  for (int i = first; i < cursor_span && !IsPending(context->spans(i)); ++i) {
+  for (int i = first; i < cursor_span && !IsPendingDictation(context->spans(i)); ++i) {
     if (context->spans(i).source() != TextSpan::AUTO_GENERATED) first = i + 1;
   }
   if (first >= cursor_span) return;
