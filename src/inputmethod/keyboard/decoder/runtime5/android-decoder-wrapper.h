@@ -188,13 +188,16 @@ class AndroidDecoderWrapper {
   // For the current kind of text field, or null.
   SuggestionDiffFilterInterface* GetSuggestionDiffFilter() const;
 
-  // Learning. While the user does not want it, and until a text is parsed after that, no context
-  // reaches a learner.
+  // Learning. While the user does not want it, and until another text is parsed after that, no
+  // context reaches a learner.
 
   // To be called by every request that takes in text.
   void NoteIfPrivate();
   bool IsLearningAllowed() const;
   void LearnFromInputContextChange(const InputContext& before, InputContext* after);
+  // From what was done to the last text: that of the request or, where it has none, `stored`.
+  void LearnFromParsedText(const ParseInputContextRequest& request, const InputContext& stored,
+                           InputContext* parsed);
   // Once the word at the composing start is complete. With `release_blacklisted`, words that left
   // the blacklist are reported.
   void CommitUserHistory(const InputContext& context, bool release_blacklisted,

@@ -74,24 +74,7 @@ ParseInputContextResponse AndroidDecoderWrapper::ParseInputContext(
   UpdateDynamicKeys(&parsed);
   parsed.set_composing_hidden(parts_.decoding_context->hide_composing());
 
-  const InputContext* last = request.has_input_context() ? &previous : &stored;
-  const InputContext aborted = parts_.context_store->GetAbortedInputContext();
-  if (IsEmptyCursorSpanAlone(*last) &&
-      !experiment_params_.Get()->use_request_context_for_learning()) {
-    last = &aborted;
-  }
-  // A text that is gone was sent off, not taken back.
-  if (HasText(request)) {
-    if (request.has_input_context() && HaveSameSurroundings(*last, parsed) &&
-        IsComposingOnlyEdit(*last, parsed)) {
-      LearnFromInputContextChange(*last, &parsed);
-    }
-  } else if (IsTypingAtEndOfContext(*last)) {
-    // It was sent off, or its field was left, amid a word.
-    parts_.user_history_learner->ClearPending(*last);
-  }
-  CommitUserHistoryIfFresh();
-  parts_.context_store->SetAbortedInputContext({});  // only the next text is compared with it
+  LearnFromParsedText(request, stored, &parsed);
   // The same text may still hold what was typed in private.
   const bool is_other_text = !request.use_stored_context() || !HasText(request);
   if (is_other_text && parts_.decoding_context->user_history_learning()) has_private_text_ = false;
@@ -105,6 +88,28 @@ ParseInputContextResponse AndroidDecoderWrapper::ParseInputContext(
   response.set_input_context_sequence_number(
       parts_.context_store->ResetInputContext(std::move(parsed), request.request_metadata()));
   return response;
+}
+
+void AndroidDecoderWrapper::LearnFromParsedText(const ParseInputContextRequest& request,
+                                                const InputContext& stored, InputContext* parsed) {
+  const InputContext* last = request.has_input_context() ? &request.input_context() : &stored;
+  const InputContext aborted = parts_.context_store->GetAbortedInputContext();
+  if (IsEmptyCursorSpanAlone(*last) &&
+      !experiment_params_.Get()->use_request_context_for_learning()) {
+    last = &aborted;
+  }
+  // A text that is gone was sent off, not taken back.
+  if (HasText(request)) {
+    if (request.has_input_context() && HaveSameSurroundings(*last, *parsed) &&
+        IsComposingOnlyEdit(*last, *parsed)) {
+      LearnFromInputContextChange(*last, parsed);
+    }
+  } else if (IsTypingAtEndOfContext(*last)) {
+    // It was sent off, or its field was left, amid a word.
+    parts_.user_history_learner->ClearPending(*last);
+  }
+  CommitUserHistoryIfFresh();
+  parts_.context_store->SetAbortedInputContext({});  // only the next text is compared with it
 }
 
 }  // namespace decoder
