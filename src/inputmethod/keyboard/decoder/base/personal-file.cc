@@ -124,15 +124,18 @@ bool WritePersonalFile(const std::string& path, std::string_view bytes) {
 
 void SetUnwritten(const std::string& path, std::optional<std::string> bytes) {
   const std::string true_path = TruePath(path);
-  std::unique_ptr<DIR, CloseFolder> folder;
-  if (bytes.has_value()) folder.reset(opendir(FolderOf(path).c_str()));
-  std::string version = bytes.has_value() ? VersionOf(path) : "";
+  UnwrittenFile file;
+  if (bytes.has_value()) {
+    file.bytes = *std::move(bytes);
+    file.folder.reset(opendir(FolderOf(path).c_str()));
+    file.replaced_version = VersionOf(path);
+  }
   UnwrittenFiles* const table = UnwrittenFiles::Get();
   MutexLock lock(&table->mutex);
-  if (version.empty()) {
+  if (file.replaced_version.empty()) {
     table->by_path.erase(true_path);
   } else {
-    table->by_path[true_path] = {*std::move(bytes), std::move(version), std::move(folder)};
+    table->by_path[true_path] = std::move(file);
   }
 }
 
