@@ -60,7 +60,8 @@ class MutableLm {
     int32_t delta = 1;      // may be negative
     int32_t max_count = 0;  // 0: no limit
     uint32_t time = 0;
-    bool alone = false;     // see DynamicLm
+    // Counts no shorter contexts, and takes no more than it must from what continues the n-gram.
+    bool alone = false;
   };
   // Counts the word after the context and after each shorter one. Returns how often the word alone
   // was counted so far.
