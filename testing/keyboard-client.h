@@ -49,7 +49,7 @@ class BasicKeyboardClient {
   void Select(size_t start, size_t end);
 
   // Each of these is followed by a request for suggestions, unless that is switched off.
-  void Type(std::string_view text);
+  void Type(std::string_view text);  // "\b" is a backspace
   void Press(const keyboard::decoder::TouchPoint& touch);
   // `held` counts the repeats of a key that is kept down.
   void Backspace(int held = 0);

@@ -122,7 +122,7 @@ TEST_F(DecodersTest, TypesWords) {
       {"help? ", "help? ", "good"},
       {"help  ", "help  "},
       {"he<<", "", "good"},
-      {"good [night]", "good night ", "the"},  // and a picked word doesn't
+      {"good [night]", "good night ", "the"},  // a picked word ends no sentence
   };
   for (const auto& c : kCases) {
     EXPECT_EQ(Type(c.typed), c.text) << c.typed;
@@ -198,7 +198,7 @@ TEST_F(DecodersTest, ChangesWithinTheText) {
     size_t start, end;  // what is selected then
     std::string_view keys, field, first_suggestion;
   } kCases[] = {
-      {"the you", 3, 3, "<", "[th|] you", "th"},
+      {"the you", 3, 3, "\b", "[th|] you", "th"},
       {"good {hold} you", 9, 9, "s", "good [holds|] you", "holds"},
       {"wrld", 1, 1, "o", "wo[|]rld", ""},
       {"hello good you", 5, 13, "", "hello< good yo>u", ""},
@@ -208,7 +208,7 @@ TEST_F(DecodersTest, ChangesWithinTheText) {
   for (const auto& c : kCases) {
     Type(c.typed);
     client_->Select(c.start, c.end);
-    for (const char key : c.keys) key == '<' ? client_->Backspace() : client_->Type({&key, 1});
+    client_->Type(c.keys);
     EXPECT_EQ(client_->field().line(), c.field) << c.typed;
     EXPECT_TRUE(client_->Agrees()) << c.typed;
     const std::vector<std::string> suggestions = client_->suggestions();

@@ -233,11 +233,11 @@ TEST_F(TypedLinesTest, KeepsWordsWithDigits) {
 TEST_F(TypedLinesTest, KeepsAbbreviations) {
   const std::pair<std::string_view, std::string_view> kCases[] = {
       {"the UN and IQ thw ", "the UN and IQ the "},
-      {"see NYt< today ", "see NY today "},
+      {"see NYt\b today ", "see NY today "},
       {"SEE YOU TOMOROW AT TEH PARTY ", "SEE YOU TOMORROW AT THE PARTY "}};
   for (const auto& [keys, text] : kCases) {
     client_->OpenField();
-    for (const char key : keys) key == '<' ? client_->Backspace() : client_->Type({&key, 1});
+    client_->Type(keys);
     EXPECT_EQ(client_->text(), text);
   }
 }
@@ -276,15 +276,15 @@ TEST_F(TypedLinesTest, SuggestionsOnTheWayChangeNothing) {
 
 TEST_F(TypedLinesTest, DeletedKeysLeaveNoTrace) {
   const std::pair<std::string_view, std::string_view> kCases[] = {
-      {"how arx<e", "how are"},
-      {"good m <orning", "good morning"},
-      {"thank y <<you", "thank you"},
-      {"he's<", "he'"}};
+      {"how arx\be", "how are"},
+      {"good m \borning", "good morning"},
+      {"thank y \b\byou", "thank you"},
+      {"he's\b", "he'"}};
   for (const auto& [keys, text] : kCases) {
     std::vector<std::string> suggestions;
     for (const std::string_view line : {text, keys}) {
       client_->OpenField();
-      for (const char key : line) key == '<' ? client_->Backspace() : client_->Type({&key, 1});
+      client_->Type(line);
       EXPECT_EQ(client_->text(), text);
       if (line == text) suggestions = client_->suggestions();
     }
@@ -315,7 +315,9 @@ TEST_F(TypedLinesTest, AGestureGoesOnFromTypedLetters) {
 }
 
 TEST_F(TypedLinesTest, AGestureKeepsWhatWasTypedBefore) {
-  const struct { const char *typed, *keys, *text, *taken_back; } kCases[] = {
+  const struct {
+    const char *typed, *keys, *text, *taken_back;
+  } kCases[] = {
       {"see you wgere", "did", "see you where did", "see you wgere "},
       {"see you wgere ", "did", "see you where did", "see you were "}};  // as before the gesture
   for (const auto& c : kCases) {
@@ -340,8 +342,9 @@ TEST_F(TypedLinesTest, AGestureKeepsWhatWasTypedBefore) {
 
 // The gesture corrects the typed word before it, which then stands by itself.
 TEST_F(TypedLinesTest, PicksAfterAGestureLeaveNoWordTwice) {
-  const struct { std::string letters, keys, word; } kCases[] = {{"tha", "is", "that"},
-                                                                {"befor", "from", "before"}};
+  const struct {
+    std::string letters, keys, word;
+  } kCases[] = {{"tha", "is", "that"}, {"befor", "from", "before"}};
   for (const auto& c : kCases) {
     const auto glide = [&] {
       client_->OpenField();
@@ -414,10 +417,11 @@ TEST_F(TypedLinesTest, ADictatedWordIsNotWhatWasOffered) {
   }
 }
 
-// What is dictated has no span of its own candidates while it may still change.
+// While dictated words may still change, the span behind them has their suggestions.
 TEST_F(TypedLinesTest, APickTakesThePlaceOfDictatedWords) {
-  const struct { const char *typed, *pick, *text; } kCases[] = {{"see ", "wanted", "see wanted "},
-                                                                {"see", " want", "see want "}};
+  const struct {
+    const char *typed, *pick, *text;
+  } kCases[] = {{"see ", "wanted", "see wanted "}, {"see", " want", "see want "}};
   for (const auto& c : kCases) {
     client_->OpenField();
     client_->Type(c.typed);
@@ -466,15 +470,13 @@ TEST_F(TypedLinesTest, AnythingMayBeTyped) {
 
 // A network for all touches makes a frame without touches before each gesture, also behind a space.
 TEST_F(TypedLinesTest, AGestureForANetworkKeepsFinishedWords) {
-  client_.reset();
-  CreateDecoderSession(fixtures::SessionParams({"en"}), &decoders_, &bad_words_);
+  Open(NetworkPath());
   DecoderExperimentParams experiments;
   experiments.set_use_neural_spatial_model(true);
   decoders_.SetDecoderExperimentParams(experiments);
   KeyboardRuntimeParams params = fixtures::UsualRuntimeParams();
   params.set_auto_correction(false);
-  client_ = std::make_unique<fixtures::KeyboardClient>(&decoders_, params);
-  ASSERT_TRUE(client_->LoadModel("en", NetworkPath()));
+  client_->SetParams(params);
   client_->OpenField();
   client_->Type("is rhe ");
   client_->Gesture("day");

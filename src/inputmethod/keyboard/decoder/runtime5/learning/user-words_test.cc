@@ -102,6 +102,35 @@ class UserWordsTest : public testing::Test {
     return client_->text();
   }
 
+  // The host tells the session what stands before the cursor in the same text field.
+  void ShowText(const std::string& text, bool is_cut = false) {
+    ParseInputContextRequest request;
+    request.set_text_before_selection(text);
+    request.set_text_before_cut(is_cut);
+    request.set_use_stored_context(true);
+    *request.mutable_request_metadata() = client_->NextRequest();
+    decoders_.ParseInputContext(request);
+  }
+
+  // Leaves the text field, and reads what is in the file then.
+  std::unique_ptr<lm::DynamicLm> SaveWords() {
+    client_->OpenField();
+    EXPECT_TRUE(decoders_.FlushPersonalizedDataToDisk());
+    return lm::DynamicLm::Open(History(), {}, /*create_if_missing=*/false);
+  }
+
+  struct NgramCount {
+    std::string_view word, context;
+    int count;
+  };
+  void ExpectSaved(const std::vector<NgramCount>& ngrams) {
+    const auto saved = SaveWords();
+    ASSERT_NE(saved, nullptr);
+    for (const auto& [word, context, count] : ngrams) {
+      EXPECT_EQ(saved->GetNgramCount(word, context), count) << context << " " << word;
+    }
+  }
+
   // Lets the session adapt to its user. Returns how dear it is to leave a typed text as it is.
   float LiteralPenalty() {
     KeyboardRuntimeParams params = fixtures::UsualRuntimeParams();
@@ -187,20 +216,14 @@ TEST_F(UserWordsTest, AWordTypedAnewLeavesThoseBeforeItAlone) {
   client_->Backspace();
   client_->Type(" ");
   EXPECT_EQ(client_->text(), "vexplor wrold ");
-  client_->OpenField();
-  ASSERT_TRUE(decoders_.FlushPersonalizedDataToDisk());
-
-  const auto stored = lm::DynamicLm::Open(History(), {}, /*create_if_missing=*/false);
-  ASSERT_NE(stored, nullptr);
-  const struct {
-    std::string_view word, context;
-    int count;
-  } kCases[] = {{"zorblx", "", 1},       {"help", "", 0},        {"held", "", 1},
-                {"held", "zorblx", 1},   {"vexplor", "", 1},     {"wrold", "", 1},
-                {"wrold", "vexplor", 1}, {"world", "vexplor", 0}};
-  for (const auto& c : kCases) {
-    EXPECT_EQ(stored->GetNgramCount(c.word, c.context), c.count) << c.context << " " << c.word;
-  }
+  ExpectSaved({{"zorblx", "", 1},
+               {"help", "", 0},
+               {"held", "", 1},
+               {"held", "zorblx", 1},
+               {"vexplor", "", 1},
+               {"wrold", "", 1},
+               {"wrold", "vexplor", 1},
+               {"world", "vexplor", 0}});
 }
 
 TEST_F(UserWordsTest, WhatIsTakenBackLeavesWhatWasLearntBefore) {
@@ -215,19 +238,13 @@ TEST_F(UserWordsTest, WhatIsTakenBackLeavesWhatWasLearntBefore) {
   client_->Select(25, 25);
   client_->Type("night ");
   EXPECT_EQ(client_->text(), "able you for hello world night ");
-  client_->OpenField();
-  ASSERT_TRUE(decoders_.FlushPersonalizedDataToDisk());
-  const auto stored = lm::DynamicLm::Open(History(), {}, /*create_if_missing=*/false);
-  ASSERT_NE(stored, nullptr);
-  const struct {
-    std::string_view word, context;
-    int count;
-  } kCases[] = {{"see", "", 3},       {"you", "see", 3},       {"for", "see you", 3},
-                {"for", "you", 4},    {"hello", "you for", 4}, {"world", "for hello", 4},
-                {"world", "hello", 4}};
-  for (const auto& c : kCases) {
-    EXPECT_EQ(stored->GetNgramCount(c.word, c.context), c.count) << c.context << " " << c.word;
-  }
+  ExpectSaved({{"see", "", 3},
+               {"you", "see", 3},
+               {"for", "see you", 3},
+               {"for", "you", 4},
+               {"hello", "you for", 4},
+               {"world", "for hello", 4},
+               {"world", "hello", 4}});
 }
 
 // Who mends the last word by hand has typed none of the others again, and taken none back: the
@@ -244,47 +261,30 @@ TEST_F(UserWordsTest, WordsBeyondACutKeepTheirCount) {
     client_->Select(text.size(), text.size());
     client_->Type("h");
     text += "hello";
-    ParseInputContextRequest request;
-    request.set_text_before_cut(c.sent < text.size());
-    request.set_text_before_selection(text.substr(text.size() - std::min(c.sent, text.size())));
-    request.set_use_stored_context(true);
-    *request.mutable_request_metadata() = client_->NextRequest();
-    decoders_.ParseInputContext(request);
-    client_->OpenField();
-    ASSERT_TRUE(decoders_.FlushPersonalizedDataToDisk());
-    const auto stored = lm::DynamicLm::Open(History(), {}, /*create_if_missing=*/false);
-    ASSERT_NE(stored, nullptr);
-    EXPECT_EQ(stored->GetNgramCount(c.word, ""), 1) << c.word;
+    ShowText(text.substr(text.size() - std::min(c.sent, text.size())),
+             /*is_cut=*/c.sent < text.size());
+    ExpectSaved({{c.word, "", 1}});
   }
 }
 
 // An emptied field was sent off, wherever the cursor was. What the user finds or pastes there later
 // has nothing to do with it.
 TEST_F(UserWordsTest, WordsThatWereSentStayAndOthersAreNotLearnt) {
-  const auto show = [this](const std::string& text) {
-    ParseInputContextRequest request;
-    request.set_text_before_selection(text);
-    request.set_use_stored_context(true);
-    *request.mutable_request_metadata() = client_->NextRequest();
-    decoders_.ParseInputContext(request);
-  };
   for (const bool is_left : {false, true}) {
     Type("zorblax ");
     client_->Select(2, 2);
     if (is_left) client_->AbortComposing();
-    show("");
-    show("vexplor");
+    ShowText("");
+    ShowText("vexplor");
     client_->OpenField();
     Type("see ");
-    show("see quixotic");
+    ShowText("see quixotic");
   }
-  client_->OpenField();
-  ASSERT_TRUE(decoders_.FlushPersonalizedDataToDisk());
-  const auto stored = lm::DynamicLm::Open(History(), {}, /*create_if_missing=*/false);
-  ASSERT_NE(stored, nullptr);
-  EXPECT_EQ(stored->GetNgramCount("zorblax", ""), 2);
-  EXPECT_FALSE(stored->ContainsTerm("vexplor"));
-  EXPECT_FALSE(stored->ContainsTerm("quixotic"));
+  const auto saved = SaveWords();
+  ASSERT_NE(saved, nullptr);
+  EXPECT_EQ(saved->GetNgramCount("zorblax", ""), 2);
+  EXPECT_FALSE(saved->ContainsTerm("vexplor"));
+  EXPECT_FALSE(saved->ContainsTerm("quixotic"));
 }
 
 // Who types fast gets no suggestions between his words. The one that he leaves unfinished is none.
@@ -299,13 +299,11 @@ TEST_F(UserWordsTest, WordsAreLearntThoughTheLastIsNotFinished) {
       decoders_.AbortComposing(request);
     }
     client_->set_suggests(true);
-    client_->OpenField();
   }
-  ASSERT_TRUE(decoders_.FlushPersonalizedDataToDisk());
-  const auto stored = lm::DynamicLm::Open(History(), {}, /*create_if_missing=*/false);
-  ASSERT_NE(stored, nullptr);
-  EXPECT_EQ(stored->GetNgramCount("zorblax", "see"), 2);
-  EXPECT_FALSE(stored->ContainsTerm("vexpl"));
+  const auto saved = SaveWords();
+  ASSERT_NE(saved, nullptr);
+  EXPECT_EQ(saved->GetNgramCount("zorblax", "see"), 2);
+  EXPECT_FALSE(saved->ContainsTerm("vexpl"));
 }
 
 // Whatever the user does to a text: its n-grams are counted as it is when he leaves it.
@@ -348,12 +346,10 @@ TEST_F(UserWordsTest, ManyEditsTeachWhatTheirResultTeaches) {
       }
     }
   }
-  client_->OpenField();
-  ASSERT_TRUE(decoders_.FlushPersonalizedDataToDisk());
-  const auto stored = lm::DynamicLm::Open(History(), {}, /*create_if_missing=*/false);
-  ASSERT_NE(stored, nullptr);
+  const auto saved = SaveWords();
+  ASSERT_NE(saved, nullptr);
   for (const char* word : {"<S>", "see", "you", "for", "able", "hello"}) {
-    for (const auto& ngram : stored->GetNgramsOfTerm(word, /*since=*/0)) {
+    for (const auto& ngram : saved->GetNgramsOfTerm(word, /*since=*/0)) {
       count(&learnt, ngram.text, ngram.count);
     }
   }
@@ -493,15 +489,12 @@ TEST_F(HostsWordsTest, NoSideWritesOverWhatTheOtherHasChanged) {
   Set("jumbolo", 2);
   host_.Close(History());  // the session still has it open
   Type("see you vexplor ");
-  client_->OpenField();
-  ASSERT_TRUE(decoders_.FlushPersonalizedDataToDisk());
-
-  const auto stored = lm::DynamicLm::Open(History(), {}, /*create_if_missing=*/false);
-  ASSERT_NE(stored, nullptr);
-  EXPECT_FALSE(stored->ContainsTerm("zorblax"));
-  EXPECT_EQ(stored->GetNgramCount("quixotic", ""), 5);
-  EXPECT_EQ(stored->GetNgramCount("jumbolo", ""), 2);
-  EXPECT_EQ(stored->GetNgramCount("vexplor", ""), 1);
+  const auto saved = SaveWords();
+  ASSERT_NE(saved, nullptr);
+  EXPECT_FALSE(saved->ContainsTerm("zorblax"));
+  EXPECT_EQ(saved->GetNgramCount("quixotic", ""), 5);
+  EXPECT_EQ(saved->GetNgramCount("jumbolo", ""), 2);
+  EXPECT_EQ(saved->GetNgramCount("vexplor", ""), 1);
 }
 
 TEST_F(HostsWordsTest, TheHostMayWriteThePathInAnotherWay) {
@@ -598,7 +591,6 @@ TEST_F(UserWordsTest, TextStaysPrivateWhileItIsThere) {
 }
 
 TEST_F(UserWordsTest, CorrectsLessWhoTakesItBack) {
-  KeyboardRuntimeParams params = fixtures::UsualRuntimeParams();
   const float at_first = LiteralPenalty();
   EXPECT_EQ(Type("gello "), "hello ");
   const float accepted = LiteralPenalty();
@@ -621,6 +613,7 @@ TEST_F(UserWordsTest, CorrectsLessWhoTakesItBack) {
   EXPECT_EQ(LiteralPenalty(), last);
 
   // Values that make no sense may come from outside.
+  KeyboardRuntimeParams params = fixtures::UsualRuntimeParams();
   LmAdaptationParams* const override =
       params.mutable_adaptation_settings()->mutable_overrides()->add_lm_params();
   override->set_lm_type(LanguageModelDescriptor::USER_HISTORY);
