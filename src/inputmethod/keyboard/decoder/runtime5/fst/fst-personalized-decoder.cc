@@ -412,7 +412,7 @@ void FstPersonalizedDecoder::IncrementTerm(std::string_view lm_path, std::string
   increment.time = static_cast<uint32_t>(time);
   increment.out_of_vocabulary = model_label == ::fst::kNoSymbol;
   const bool came_or_went = user_models_->IncrementNgram(lm_path, term, context, increment);
-  if (!context.empty()) return;  // words come and go by themselves
+  if (!context.empty()) return;  // a word comes and goes with its own count
 
   bool changed = false;
   if (delta >= 1) {
