@@ -1,7 +1,6 @@
 #include <gtest/gtest.h>
 #include <marisa.h>
 
-#include <algorithm>
 #include <random>
 #include <sstream>
 #include <string>

@@ -1,7 +1,6 @@
 #include "inputmethod/keyboard/decoder/base/key-neighbourhood.h"
 
 #include <algorithm>
-#include <cmath>
 
 #include "util/utf8/utf8.h"
 

@@ -13,7 +13,6 @@
 #include <utility>
 #include <vector>
 
-#include "absl/strings/match.h"
 #include "inputmethod/keyboard/decoder/inputcontext/ic-utils.h"
 #include "inputmethod/keyboard/decoder/runtime5/adaptation/adaptation-learner.h"
 #include "inputmethod/keyboard/decoder/runtime5/decoder-assembly.h"

@@ -5,14 +5,12 @@
 
 #include <cmath>
 #include <functional>
-#include <map>
 #include <memory>
 #include <string>
 #include <string_view>
 #include <vector>
 
 #include "absl/strings/str_join.h"
-#include "absl/strings/str_split.h"
 #include "inputmethod/keyboard/decoder/bad_word/bad-word-service.h"
 #include "inputmethod/keyboard/decoder/fst/proto/fst-model-params.pb.h"
 #include "inputmethod/keyboard/decoder/inputcontext/ic-utils.h"

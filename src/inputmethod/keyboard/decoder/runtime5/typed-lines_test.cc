@@ -12,7 +12,6 @@
 
 #include "absl/strings/match.h"
 #include "absl/strings/str_cat.h"
-#include "absl/strings/str_join.h"
 #include "absl/strings/str_split.h"
 #include "inputmethod/keyboard/decoder/bad_word/bad-word-service.h"
 #include "inputmethod/keyboard/decoder/base/keyboard-layout.h"

@@ -3,7 +3,6 @@
 #include <fst/util.h>
 
 #include <fstream>
-#include <limits>
 
 #include "absl/strings/ascii.h"
 #include "absl/strings/match.h"

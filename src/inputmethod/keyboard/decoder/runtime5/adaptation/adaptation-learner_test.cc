@@ -7,7 +7,6 @@
 #include <memory>
 #include <string>
 #include <string_view>
-#include <utility>
 #include <vector>
 
 #include "inputmethod/keyboard/decoder/proto/decoder-adaptation.pb.h"

@@ -4,7 +4,6 @@
 #include <string>
 
 #include "base/logging.h"
-#include "base/strings.h"
 #include "inputmethod/keyboard/decoder/base/text-span.h"
 #include "inputmethod/keyboard/decoder/inputcontext/ic-utils.h"
 #include "inputmethod/keyboard/decoder/runtime5/android-decoder-wrapper.h"

@@ -1,6 +1,5 @@
 #include <algorithm>
 #include <iterator>
-#include <utility>
 #include <vector>
 
 #include "inputmethod/keyboard/decoder/runtime5/adaptation/adaptation-learner.h"

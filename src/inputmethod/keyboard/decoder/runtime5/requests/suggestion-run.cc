@@ -6,8 +6,6 @@
 #include <utility>
 
 #include "absl/strings/match.h"
-#include "absl/strings/str_cat.h"
-#include "base/strings.h"
 #include "i18n/utf8/emoji.h"
 #include "inputmethod/keyboard/decoder/base/text-span.h"
 #include "inputmethod/keyboard/decoder/inputcontext/ic-utils.h"

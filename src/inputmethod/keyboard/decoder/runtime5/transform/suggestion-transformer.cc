@@ -2,11 +2,9 @@
 
 #include <algorithm>
 #include <string>
-#include <utility>
 
 #include "absl/strings/match.h"
 #include "base/logging.h"
-#include "base/strings.h"
 #include "inputmethod/keyboard/decoder/base/text-span.h"
 #include "inputmethod/keyboard/decoder/inputcontext/ic-utils.h"
 #include "inputmethod/keyboard/decoder/runtime5/candidates/candidate-utils.h"
