@@ -451,6 +451,22 @@ TEST_F(TypedLinesTest, CorrectionsKeepWordsWithoutTouches) {
   EXPECT_TRUE(absl::StrContains(client_->text(), "égoing")) << client_->text();
 }
 
+// The letters behind a full stop become one word with what stood before it, which nobody has typed.
+TEST_F(TypedLinesTest, SuggestionsKeepTheWordBeforeAFullStop) {
+  client_->OpenField("see you tomorrow.");
+  client_->Type("We");
+  EXPECT_FALSE(client_->Pick("we"));
+  EXPECT_EQ(client_->text(), "see you tomorrow.We");
+
+  // The word stays one when the letters go again, also after a correction.
+  client_->OpenField();
+  client_->Type("thst.b");
+  client_->Backspace();
+  client_->Backspace();
+  client_->Type("rhe ");
+  EXPECT_EQ(client_->text(), "thatrhe ");
+}
+
 // Whatever the model proposes, the text field holds what the session believes.
 TEST_F(TypedLinesTest, AnythingMayBeTyped) {
   fixtures::TypistOptions options;

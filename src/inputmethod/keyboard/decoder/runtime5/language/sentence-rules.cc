@@ -152,6 +152,13 @@ SentenceRules::Repair SentenceRules::RepairPeriod(InputContext* context, int ind
     MergeFollowingSpans(index, count, /*keep_last_candidates=*/false, context);
     TextSpan* joined = context->mutable_spans(index);
     if (!is_committed && joined->segment_id() > 0) joined->clear_segment_id();
+    // Touches for a part of the text alone would be read as all of it.
+    const int num_touches = joined->touch_data().touch_points_size();
+    if (num_touches > 0 && num_touches < TextSpanCharLength(*joined)) {
+      joined->clear_touch_data();
+      // What is typed on belongs to it, also behind a correction.
+      if (joined->source() != TextSpan::USER_EDIT) joined->set_source(TextSpan::TAP);
+    }
   };
   const bool is_marker = !next.text().empty() && next.text() == abbreviation_marker_;
   if (((is_marker && IsAbbreviation(word)) ||
