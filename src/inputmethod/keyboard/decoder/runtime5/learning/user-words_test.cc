@@ -289,20 +289,20 @@ TEST_F(UserWordsTest, WordsThatWereSentStayAndOthersAreNotLearnt) {
 
 // Who types fast gets no suggestions between his words. The one that he leaves unfinished is none.
 TEST_F(UserWordsTest, WordsAreLearntThoughTheLastIsNotFinished) {
-  for (const bool is_aborted : {false, true}) {
+  for (const int aborts : {0, 1, 2}) {  // some hosts say it twice
     client_->OpenField();
     client_->set_suggests(false);
     client_->Type("see zorblax vexpl");
-    if (is_aborted) {
+    for (int i = 0; i < aborts; ++i) {
       AbortComposingRequest request;
       *request.mutable_request_metadata() = client_->NextRequest();
-      decoders_.AbortComposing(request);
+      client_->Apply(decoders_.AbortComposing(request).client_diff());
     }
     client_->set_suggests(true);
   }
   const auto saved = SaveWords();
   ASSERT_NE(saved, nullptr);
-  EXPECT_EQ(saved->GetNgramCount("zorblax", "see"), 2);
+  EXPECT_EQ(saved->GetNgramCount("zorblax", "see"), 3);
   EXPECT_FALSE(saved->ContainsTerm("vexpl"));
 }
 

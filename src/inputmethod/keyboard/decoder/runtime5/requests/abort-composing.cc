@@ -22,7 +22,10 @@ AbortComposingResponse AndroidDecoderWrapper::AbortComposing(const AbortComposin
     response.set_error_code(error);
     return response;
   }
-  if (!IsTypingAtEndOfContext(*edit.before)) CommitUserHistoryIfFresh();
+  // Hosts may say it twice: the text of the first time is still to be compared with the next one.
+  const bool is_repeated = edit.before->spans_size() == 1 && edit.before->spans(0).text().empty() &&
+                           !parts_.context_store->GetAbortedInputContext().spans().empty();
+  if (!is_repeated && !IsTypingAtEndOfContext(*edit.before)) CommitUserHistoryIfFresh();
 
   ParseInputContextRequest parse;
   parse.set_text_before_cut(true);
@@ -32,7 +35,9 @@ AbortComposingResponse AndroidDecoderWrapper::AbortComposing(const AbortComposin
       parser_->Parse(parts_.decoding_context->caps_mode(), parse), edit.request_metadata);
   if (parts_.usage_logger != nullptr) parts_.usage_logger->LogSessionContext(*edit.before);
   // The next text is compared with it, for learning.
-  parts_.context_store->SetAbortedInputContext(has_private_text_ ? InputContext() : *edit.before);
+  if (!is_repeated) {
+    parts_.context_store->SetAbortedInputContext(has_private_text_ ? InputContext() : *edit.before);
+  }
   response.mutable_client_diff()->set_sequence_number(sequence_number);
   return response;
 }
