@@ -106,6 +106,8 @@ class AndroidDecoderWrapper {
   void UnloadLanguageModel(const LanguageModelDescriptor& descriptor);
   // True when everything was written.
   bool FlushPersonalizedDataToDisk();
+  // Learns and writes what would be lost with the session, which takes no more text.
+  void FinishLearning();
 
   // Edits of the text
   ParseInputContextResponse ParseInputContext(const ParseInputContextRequest& request);

@@ -100,7 +100,7 @@ void Decoders::Retire(Session* session) {
   {
     MutexLock lock(&retire_mutex_);
     VLOG(1) << "FlushPersonalizedDataToDisk";
-    session->wrapper->FlushPersonalizedDataToDisk();
+    session->wrapper->FinishLearning();
     session->wrapper.reset();
   }
   MutexLock lock(&mutex_);

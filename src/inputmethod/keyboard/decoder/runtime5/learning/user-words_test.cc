@@ -112,6 +112,13 @@ class UserWordsTest : public testing::Test {
     decoders_.ParseInputContext(request);
   }
 
+  // The host says no more about the text field.
+  void AbortComposing() {
+    AbortComposingRequest request;
+    *request.mutable_request_metadata() = client_->NextRequest();
+    client_->Apply(decoders_.AbortComposing(request).client_diff());
+  }
+
   // Leaves the text field, and reads what is in the file then.
   std::unique_ptr<lm::DynamicLm> SaveWords() {
     client_->OpenField();
@@ -293,17 +300,25 @@ TEST_F(UserWordsTest, WordsAreLearntThoughTheLastIsNotFinished) {
     client_->OpenField();
     client_->set_suggests(false);
     client_->Type("see zorblax vexpl");
-    for (int i = 0; i < aborts; ++i) {
-      AbortComposingRequest request;
-      *request.mutable_request_metadata() = client_->NextRequest();
-      client_->Apply(decoders_.AbortComposing(request).client_diff());
-    }
+    for (int i = 0; i < aborts; ++i) AbortComposing();
     client_->set_suggests(true);
   }
   const auto saved = SaveWords();
   ASSERT_NE(saved, nullptr);
   EXPECT_EQ(saved->GetNgramCount("zorblax", "see"), 3);
   EXPECT_FALSE(saved->ContainsTerm("vexpl"));
+}
+
+// Nor does he wait for any before he switches to another language.
+TEST_F(UserWordsTest, WordsAreLearntThoughTheLanguageIsSwitchedAtOnce) {
+  for (const bool is_aborted : {false, true}) {
+    client_->OpenField();
+    client_->set_suggests(false);
+    client_->Type("see zorblax vexpl");
+    if (is_aborted) AbortComposing();
+    Start();
+  }
+  ExpectSaved({{"zorblax", "see", 2}, {"vexpl", "", 0}});
 }
 
 // Whatever the user does to a text: its n-grams are counted as it is when he leaves it.

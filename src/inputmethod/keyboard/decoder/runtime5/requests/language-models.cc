@@ -2,6 +2,8 @@
 #include <iterator>
 #include <vector>
 
+#include "inputmethod/keyboard/decoder/inputcontext/ic-utils.h"
+#include "inputmethod/keyboard/decoder/inputcontext/input-context-store-interface.h"
 #include "inputmethod/keyboard/decoder/runtime5/adaptation/adaptation-learner.h"
 #include "inputmethod/keyboard/decoder/runtime5/android-decoder-wrapper.h"
 #include "inputmethod/keyboard/decoder/runtime5/learning/blacklist-assembly.h"
@@ -90,6 +92,17 @@ bool AndroidDecoderWrapper::FlushPersonalizedDataToDisk() {
   ok &= parts_.blacklist->SaveAll();
   ok &= parts_.adaptation_learner->FlushToDisk();
   return ok;
+}
+
+void AndroidDecoderWrapper::FinishLearning() {
+  // No more text comes that would tell whether the last word is finished.
+  for (const InputContext& last :
+       {parts_.context_store->MakeGetInputContextResponse({}).input_context(),
+        parts_.context_store->GetAbortedInputContext()}) {
+    if (IsTypingAtEndOfContext(last)) parts_.user_history_learner->ClearPending(last);
+  }
+  parts_.user_history_learner->ApplyPending(parts_.decoder.get(), /*release_blacklisted=*/true);
+  FlushPersonalizedDataToDisk();
 }
 
 }  // namespace decoder
