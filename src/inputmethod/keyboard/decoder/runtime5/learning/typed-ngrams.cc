@@ -113,9 +113,11 @@ int SkipWords(const InputContext& context, int index, int step, int count) {
   bool in_word = true;  // the edit may stand within one
   while (index >= 0 && index < context.spans_size()) {
     const TextSpan& span = context.spans(index);
-    const bool is_word = !span.is_separator() && !span.text().empty();
-    if (is_word && !in_word && --count < 0) break;
-    in_word = is_word;
+    if (span.is_separator()) {
+      in_word = false;
+    } else if (!span.text().empty() && !std::exchange(in_word, true) && --count < 0) {
+      break;  // an empty span ends no word
+    }
     index += step;
   }
   return index;

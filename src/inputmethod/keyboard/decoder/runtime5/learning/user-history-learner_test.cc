@@ -175,6 +175,14 @@ TEST_F(UserHistoryLearnerTest, CountsWordsWithThoseBefore) {
   Change("see them");
   Change("see you at eight");
   EXPECT_THAT(Apply(), IsEmpty()) << "what cancels out is not learnt";
+  Learn("see you tonight at");
+  text_.add_spans();  // where the cursor is: it ends no word
+  InputContext joined = text_;
+  joined.add_spans()->set_text("e");
+  learner_.LearnFromContextChange(text_, joined);
+  text_ = joined;
+  Change("see you tonight at e");
+  EXPECT_THAT(Apply(), ElementsAre("e|tonight at"));
   EXPECT_THAT(Learn("see you. at"), ElementsAre("see|<S>", "at|<S>", "you|<S> see"));
 
   learner_.SetNgramOrder(1);
