@@ -76,15 +76,13 @@ bool AdaptationLearner::FlushToDisk() {
   // Typing goes on meanwhile.
   for (auto& [id, saved] : unsaved) {
     auto& [locale, state] = saved;
-    if (!store_.Save(locale, state)) {
-      saved_all = false;
-      continue;
-    }
+    const bool is_saved = store_.Save(locale, state);
+    saved_all &= is_saved;
     MutexLock lock(&mutex_);
     const auto adapter = adapters_.find(id);
-    if (adapter != adapters_.end() && adapter->second->locale() == locale) {
-      adapter->second->SetSavedState(std::move(state));
-    }
+    if (adapter == adapters_.end() || adapter->second->locale() != locale) continue;
+    // What could not be written now may be later, over what was saved before: save again then.
+    adapter->second->SetSavedState(is_saved ? std::optional(std::move(state)) : std::nullopt);
   }
   return saved_all;
 }

@@ -9,6 +9,7 @@
 #include <string_view>
 #include <vector>
 
+#include "inputmethod/keyboard/decoder/base/personal-file.h"
 #include "inputmethod/keyboard/decoder/proto/decoder-adaptation.pb.h"
 #include "inputmethod/keyboard/decoder/proto/keyboard-decoder.pb.h"
 #include "inputmethod/keyboard/decoder/runtime5/language/language-utils.h"
@@ -218,6 +219,31 @@ TEST_F(AdaptationLearnerTest, CompletionsAndUserModelsFollow) {
   // Bits up to the sign belong to models, too.
   span.mutable_adaptation_info()->mutable_lm_scale()->set_flags(-1);
   Learn(span);
+}
+
+TEST_F(AdaptationLearnerTest, WhatIsTakenBackBeforeItCouldBeWrittenIsNotWrittenLater) {
+  StepAdaptationSettings* const cost = settings_.mutable_tap_completion_cost();
+  cost->set_type(ABSOLUTE);
+  cost->set_learning_step(0.5f);
+  cost->set_max_value(3);
+  Start();
+  ASSERT_TRUE(learner_->FlushToDisk());
+  DecodedCandidate zorblax = Candidate("zorblax", DecodedCandidate::KIND_WORD, -5);
+  zorblax.set_ends_with_word_piece(true);
+  Learn(Offered("zorb", zorblax, "zorb"));
+  ASSERT_FLOAT_EQ(params().tap_completion_cost(), 2.5f);
+  {
+    const fixtures::FullDisk disk(10);
+    EXPECT_FALSE(learner_->FlushToDisk());
+  }
+  TextSpan span = learnt_;
+  span.set_text("other");
+  Learn(span);
+  ASSERT_FLOAT_EQ(params().tap_completion_cost(), 2);
+  EXPECT_TRUE(learner_->FlushToDisk());
+  EXPECT_TRUE(WriteUnwrittenFiles());
+  Start();
+  EXPECT_FLOAT_EQ(params().tap_completion_cost(), 2);
 }
 
 TEST_F(AdaptationLearnerTest, SettingsFromOutside) {
