@@ -23,14 +23,19 @@ constexpr char kChecksumPrefix[8] = {'k', 'b', 'd', '-', 'u', 's', 'e', 'r'};
 
 std::string FolderOf(const std::string& path) { return path.substr(0, path.rfind('/') + 1) + "."; }
 
-// Changes whenever somebody writes, replaces or removes the file. Empty without a folder for it.
-std::string VersionOf(const std::string& path) {
+constexpr char kNoFolder[] = "";
+
+// Changes whenever somebody writes, replaces or removes the file. Nothing while it cannot be told.
+std::optional<std::string> VersionOf(const std::string& path) {
+  const auto is_missing = [] { return errno == ENOENT || errno == ENOTDIR; };
   struct stat status;
   if (stat(path.c_str(), &status) == 0) {
     return absl::StrCat(status.st_ino, " ", status.st_size, " ", status.st_mtim.tv_sec, " ",
                         status.st_mtim.tv_nsec);
   }
-  return stat(FolderOf(path).c_str(), &status) == 0 ? absl::StrCat("none in ", status.st_ino) : "";
+  if (!is_missing()) return std::nullopt;
+  if (stat(FolderOf(path).c_str(), &status) == 0) return absl::StrCat("none in ", status.st_ino);
+  return is_missing() ? std::optional(std::string(kNoFolder)) : std::nullopt;
 }
 
 struct CloseFolder {
@@ -39,7 +44,7 @@ struct CloseFolder {
 
 struct UnwrittenFile {
   std::string bytes;
-  std::string replaced_version;
+  std::optional<std::string> replaced_version;  // the first that could be told
   // While it is open, no folder that is made in its place gets its number.
   std::unique_ptr<DIR, CloseFolder> folder;
 };
@@ -61,7 +66,10 @@ std::optional<std::string> GetUnwritten(const std::string& path) {
   MutexLock lock(&table->mutex);
   const auto file = table->by_path.find(true_path);
   if (file == table->by_path.end()) return std::nullopt;
-  if (file->second.replaced_version == VersionOf(path)) return file->second.bytes;
+  const std::optional<std::string> version = VersionOf(path);
+  std::optional<std::string>& replaced = file->second.replaced_version;
+  if (!replaced.has_value() && version != kNoFolder) replaced = version;
+  if (!version.has_value() || version == replaced) return file->second.bytes;
   // For good: the file may go again.
   table->by_path.erase(file);
   return std::nullopt;
@@ -132,7 +140,7 @@ void SetUnwritten(const std::string& path, std::optional<std::string> bytes) {
   }
   UnwrittenFiles* const table = UnwrittenFiles::Get();
   MutexLock lock(&table->mutex);
-  if (file.replaced_version.empty()) {
+  if (!bytes.has_value() || file.replaced_version == kNoFolder) {
     table->by_path.erase(true_path);
   } else {
     table->by_path[true_path] = std::move(file);

@@ -57,6 +57,14 @@ TEST(ProtoStoreTest, WhatCannotBeWrittenWaitsUntilSomebodyElseTouchesTheFile) {
     std::filesystem::remove_all(folder);
     std::filesystem::create_directory(folder);
   };
+  const auto hide_folder = [&](const std::string& path) {
+    const std::filesystem::path folder = std::filesystem::path(path).parent_path();
+    std::filesystem::rename(folder, folder.string() + "x");
+    std::filesystem::create_symlink(folder, folder);  // leads nowhere: that is no missing folder
+    store.Load(path, &loaded);
+    remove(folder);
+    std::filesystem::rename(folder.string() + "x", folder);
+  };
   const struct {
     const char* name;
     bool was_there;
@@ -76,6 +84,7 @@ TEST(ProtoStoreTest, WhatCannotBeWrittenWaitsUntilSomebodyElseTouchesTheFile) {
        },
        ""},
       {"folder made anew", false, remake_folder, ""},
+      {"folder out of reach", true, hide_folder, "new"},
   };
   for (const auto& c : kCases) {
     const fixtures::TemporaryDirectory directory;
