@@ -23,10 +23,11 @@ constexpr int kNumSuggestions = 8;
 constexpr int kMillisPerKey = 150;
 constexpr int kBackspace = 8;
 
-// Whether the last word is one such as "IQ". Who writes on and on in capitals writes words like
-// others.
+// Whether the last word is one such as "IQ", also behind another one or "I". Who writes on and on
+// in capitals writes words like others.
 bool EndsInAbbreviation(const std::string& text) {
-  static const RE2* const pattern = new RE2("(^|[^A-Z] )([^A-Za-z ]*[A-Z]){2,4}[^A-Za-z ]*$");
+  static const RE2* const pattern =
+      new RE2("(^|[^A-Z] ([^a-z ]+ )?)([^A-Za-z ]*[A-Z]){2,4}[^A-Za-z ]*$");
   return RE2::PartialMatch(text, *pattern);
 }
 

@@ -233,7 +233,8 @@ TEST_F(TypedLinesTest, KeepsAbbreviations) {
   const std::pair<std::string_view, std::string_view> kCases[] = {
       {"the UN and IQ thw ", "the UN and IQ the "},
       {"see NYt\b today ", "see NY today "},
-      {"SEE YOU TOMOROW AT TEH PARTY ", "SEE YOU TOMORROW AT THE PARTY "}};
+      {"can I DM the UK PM ", "can I DM the UK PM "},
+      {"I WNAT TO SEE YOU TOMOROW AT TEH PARTY ", "I WANT TO SEE YOU TOMORROW AT THE PARTY "}};
   for (const auto& [keys, text] : kCases) {
     client_->OpenField();
     client_->Type(keys);

@@ -55,9 +55,12 @@ final class Keyboard {
   private static final float KEY_HEIGHT = 150;
   private static final int SAMPLES_PER_KEY = 8;  // of a gesture
 
-  /** A last word such as "IQ". Who writes on and on in capitals writes words like others. */
+  /**
+   * A last word such as "IQ", also behind another one or "I". Who writes on and on in capitals
+   * writes words like others.
+   */
   private static final Pattern ABBREVIATION =
-      Pattern.compile("(^|[^A-Z] )([^A-Za-z ]*[A-Z]){2,4}[^A-Za-z ]*$");
+      Pattern.compile("(^|[^A-Z] ([^a-z ]+ )?)([^A-Za-z ]*[A-Z]){2,4}[^A-Za-z ]*$");
 
   private final KeyboardLayout layout = makeLayout();
   private TextField field = new TextField("");
