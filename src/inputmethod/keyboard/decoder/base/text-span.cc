@@ -68,6 +68,14 @@ bool TextSpanHasNoSpaceScriptChar(const TextSpan& span) {
   return std::any_of(codepoints.begin(), codepoints.end(), IsNoSpaceScriptChar);
 }
 
+const std::string& TextSpanLiteral(const TextSpan& span) {
+  const TextSpan* typed = &span;
+  while (typed->source() == TextSpan::AUTO_CORRECTION && typed->has_original_span()) {
+    typed = &typed->original_span();
+  }
+  return typed->has_transliteration() ? typed->transliteration() : typed->text();
+}
+
 void TextSpanCopyTextToCandidate(TextSpan* span) {
   DecodedCandidate* literal = span->mutable_literal_candidate();
   literal->set_text(span->text());

@@ -2,6 +2,7 @@
 #define INPUTMETHOD_KEYBOARD_DECODER_BASE_TEXT_SPAN_H_
 
 #include <cstdint>
+#include <string>
 #include <string_view>
 #include <vector>
 
@@ -33,6 +34,8 @@ bool TextSpanIsGestureWithOriginal(const TextSpan& span);
 // Is a word with a period and something else in it.
 bool TextSpanContainsPeriod(const TextSpan& span);
 bool TextSpanHasNoSpaceScriptChar(const TextSpan& span);
+// What was typed, also when a correction has taken its place.
+const std::string& TextSpanLiteral(const TextSpan& span);
 
 // Makes the span's text its literal candidate.
 void TextSpanCopyTextToCandidate(TextSpan* span);

@@ -319,6 +319,7 @@ TEST_F(TypedLinesTest, AGestureKeepsWhatWasTypedBefore) {
     const char *typed, *keys, *text, *taken_back;
   } kCases[] = {
       {"see you wgere", "did", "see you where did", "see you wgere "},
+      {"Itis", "good", "It is good", "Itis "},
       {"see you wgere ", "did", "see you where did", "see you were "}};  // as before the gesture
   for (const auto& c : kCases) {
     client_->OpenField();

@@ -6,6 +6,7 @@
 #include "absl/strings/str_split.h"
 #include "base/strings.h"
 #include "i18n/utf8/keyboard_text.h"
+#include "inputmethod/keyboard/decoder/base/text-span.h"
 #include "inputmethod/keyboard/decoder/runtime5/candidates/candidate-alignment.h"
 #include "inputmethod/keyboard/decoder/runtime5/language/language-utils-interface.h"
 
@@ -122,9 +123,9 @@ class SpanCandidateBuilder {
       builder_.EndGroup(0);
       builder_.AddBoundary();
     }
-    // Keys that become text show what was decoded last: its capital is not the user's.
-    const std::string& typed =
-        span.transliteration().empty() ? span.text() : span.transliteration();
+    // Keys that become text, or were corrected, show what was decoded last: its capitals are not
+    // the user's.
+    const std::string& typed = TextSpanLiteral(span);
     const bool is_capitalized = units_.size() > 1 && !typed.empty() &&
                                 typed != language_utils_.ToLowerCase(typed) &&
                                 language_utils_.IsTitleCase(typed);

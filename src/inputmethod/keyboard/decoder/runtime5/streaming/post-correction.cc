@@ -7,6 +7,7 @@
 #include "base/logging.h"
 #include "i18n/utf8/keyboard_text.h"
 #include "inputmethod/keyboard/decoder/base/base-form.h"
+#include "inputmethod/keyboard/decoder/base/text-span.h"
 #include "inputmethod/keyboard/decoder/inputcontext/ic-utils.h"
 #include "inputmethod/keyboard/decoder/runtime5/candidates/candidate-alignment.h"
 #include "inputmethod/keyboard/decoder/runtime5/candidates/candidate-utils.h"
@@ -171,7 +172,7 @@ std::vector<PostCorrection::TypedWord> PostCorrection::TypedWords(
   for (int i = in_.run_start; i < context.spans_size(); ++i) {
     TypedWord& word = words.emplace_back();
     if (context.spans(i).is_separator()) continue;
-    word.text = GetSpanLiteral(context.spans(i));
+    word.text = TextSpanLiteral(context.spans(i));
     word.lower_case = in_.language_utils.ToLowerCase(word.text);
     word.letters = ToLowerBaseFormCodepoints(word.text);
   }

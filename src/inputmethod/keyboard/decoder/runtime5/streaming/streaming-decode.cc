@@ -10,6 +10,7 @@
 #include "base/logging.h"
 #include "base/strings.h"
 #include "base/timer.h"
+#include "inputmethod/keyboard/decoder/base/text-span.h"
 #include "inputmethod/keyboard/decoder/inputcontext/ic-utils.h"
 #include "inputmethod/keyboard/decoder/runtime5/candidates/candidate-utils.h"
 #include "inputmethod/keyboard/decoder/runtime5/candidates/hypothesis-candidates.h"
@@ -111,7 +112,7 @@ fst::Reading StreamingDecoder::LiteralContext(const InputContext& context) const
   const int last = context.end_of_composing_span_index() - 1;
   const int index = last - run_.start();
   const bool is_in_run = index <= static_cast<int>(run_.span_ends().size());
-  return {language_utils_->ToLowerCase(GetSpanLiteral(context.spans(last))),
+  return {language_utils_->ToLowerCase(TextSpanLiteral(context.spans(last))),
           is_in_run ? run_.SpanBegin(index) : 0};
 }
 

@@ -35,14 +35,6 @@ const TouchData& GetSpanTouchData(const TextSpan& span) {
   return typed->touch_data();
 }
 
-const std::string& GetSpanLiteral(const TextSpan& span) {
-  const TextSpan* typed = &span;
-  while (typed->source() == TextSpan::AUTO_CORRECTION && typed->has_original_span()) {
-    typed = &typed->original_span();
-  }
-  return typed->has_transliteration() ? typed->transliteration() : typed->text();
-}
-
 bool IsGestureSpan(const TextSpan& span) {
   return span.source() == TextSpan::GESTURE || span.touch_data().is_gesture();
 }

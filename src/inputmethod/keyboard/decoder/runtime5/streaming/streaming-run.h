@@ -16,7 +16,6 @@ class LanguageUtilsInterface;
 
 // What was typed for a span, also when a correction has taken its place.
 const TouchData& GetSpanTouchData(const TextSpan& span);
-const std::string& GetSpanLiteral(const TextSpan& span);
 bool IsGestureSpan(const TextSpan& span);
 
 // The touch points of consecutive spans, which are decoded as one input.

@@ -7,6 +7,7 @@
 #include <string>
 #include <string_view>
 
+#include "inputmethod/keyboard/decoder/base/text-span.h"
 #include "inputmethod/keyboard/decoder/runtime5/language/language-utils.h"
 #include "inputmethod/keyboard/decoder/runtime5/params/decoding-context.h"
 #include "testing/context-text.h"
@@ -69,7 +70,7 @@ TEST_F(StreamingRunTest, WordsEndWhereTheSpaceDoes) {
   span->clear_touch_data();
   *span->mutable_original_span() = Typed("[teh^]").spans(0);
   EXPECT_TRUE(Decode(corrected));
-  EXPECT_EQ(GetSpanLiteral(*span), "teh");
+  EXPECT_EQ(TextSpanLiteral(*span), "teh");
 }
 
 TEST_F(StreamingRunTest, LettersEndWhereAGestureBegins) {
