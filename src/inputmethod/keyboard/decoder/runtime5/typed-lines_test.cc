@@ -422,7 +422,9 @@ TEST_F(TypedLinesTest, ADictatedWordIsNotWhatWasOffered) {
 TEST_F(TypedLinesTest, APickTakesThePlaceOfDictatedWords) {
   const struct {
     const char *typed, *pick, *text;
-  } kCases[] = {{"see ", "wanted", "see wanted "}, {"see", " want", "see want "}};
+  } kCases[] = {{"see ", "wanted", "see wanted "},
+                {"see", " want", "see want "},
+                {"", "wanted", "wanted "}};
   for (const auto& c : kCases) {
     client_->OpenField();
     client_->Type(c.typed);
@@ -432,6 +434,7 @@ TEST_F(TypedLinesTest, APickTakesThePlaceOfDictatedWords) {
     ASSERT_TRUE(client_->Pick(c.pick));
     EXPECT_EQ(client_->text(), c.text);
     EXPECT_TRUE(client_->Agrees());
+    EXPECT_TRUE(client_->context().spans(0).starts_sentence());
   }
 }
 

@@ -36,9 +36,11 @@ void PutCursorAtEnd(int span_index, InputContext* context) {
 int DeletePendingDictation(int cursor_span, InputContext* context) {
   const int start = context->start_of_composing_span_index();
   if (start >= cursor_span || !IsPendingDictation(context->spans(cursor_span - 1))) return 0;
+  const bool starts_sentence = context->spans(start).starts_sentence();
   DeleteSpansOptions options;
   options.repair_cursor = false;
   DeleteSpans(start, cursor_span, options, context);
+  if (starts_sentence) context->mutable_spans(start)->set_starts_sentence(true);
   return cursor_span - start;
 }
 
@@ -111,12 +113,14 @@ void SuggestionTransformer::ApplyCandidate(int span_index, int candidate_index,
 
   if (before.text().empty()) span_index -= DeletePendingDictation(span_index, context);
   TextSpan* span = context->mutable_spans(span_index);
+  const bool starts_sentence = span->starts_sentence();
+  const bool at_cut_edge = span->at_cut_edge();
   span->Clear();
   span->set_source(source);
   TextSpanSetText(span, candidate.text(), /*strip_zero_width_spaces=*/true);
   *span->mutable_original_span() = before;
-  if (before.starts_sentence()) span->set_starts_sentence(true);
-  if (before.at_cut_edge()) span->set_at_cut_edge(true);
+  if (starts_sentence) span->set_starts_sentence(true);
+  if (at_cut_edge) span->set_at_cut_edge(true);
   span->set_locale_id(candidate.locale_id());
   if (segmentation_ != nullptr && segmentation_->SegmentSpan(context, candidate, span_index) > 0) {
     return;
