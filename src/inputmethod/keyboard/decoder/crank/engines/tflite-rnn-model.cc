@@ -83,8 +83,11 @@ std::vector<TokenPrediction> TFLiteRnnModel::RunInference(const std::vector<int3
   }
   while (read.size() < context.size()) {
     const int32_t token = context[read.size()];
-    if (!Step(token, &predictions)) return {};
     read.push_back(token);
+    if (!Step(token, &predictions)) {  // goes on as if the token were not there
+      predictions.clear();
+      continue;
+    }
     auto step = std::make_unique<Memory>(Memory{interpreter_->SaveState(), predictions});
     cache_.Release(read, cache_.InsertPinned(read, std::move(step), 1));
   }

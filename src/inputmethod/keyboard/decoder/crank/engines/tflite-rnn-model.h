@@ -39,7 +39,7 @@ class TFLiteRnnModel {
   // False when the file holds no such network; the model must not run then.
   bool is_ready() const { return ready_; }
 
-  // Empty when the network refuses a token.
+  // Passes over tokens that the network refuses; empty after one.
   std::vector<TokenPrediction> RunInference(const std::vector<int32_t>& context);
 
  private:

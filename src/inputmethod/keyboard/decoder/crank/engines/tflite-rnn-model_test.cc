@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <random>
 
 #include "testing/files.h"
@@ -41,12 +42,13 @@ TEST_F(TFLiteRnnModelTest, RemembersWithoutATraceInTheAnswers) {
       if (random() % 8 == 0) context.clear();
       if (!context.empty() && random() % 4 == 0) context.pop_back();
       context.push_back(random() % 8);
-      if (random() % 50 == 0) {
-        std::vector<int32_t> refused = context;
-        refused.insert(refused.begin() + random() % context.size(), kNoToken);
-        EXPECT_TRUE(model.RunInference(refused).empty());
+      std::vector<int32_t> read = context;
+      if (random() % 8 == 0) {
+        read.push_back(kNoToken);
+        EXPECT_TRUE(model.RunInference(read).empty());
+        std::rotate(read.begin() + random() % context.size(), read.end() - 1, read.end());
       }
-      const std::vector<TokenPrediction> found = model.RunInference(context);
+      const std::vector<TokenPrediction> found = model.RunInference(read);
       const std::vector<double> expected = fixtures::NextTokenScores(context);
       ASSERT_EQ(found.size(), expected.size());
       for (size_t t = 0; t < found.size(); ++t) ASSERT_NEAR(found[t].score, expected[t], 1e-5);

@@ -122,6 +122,7 @@ TEST_F(TokenEngineTest, LivesWithPoorVocabularies) {
   EXPECT_THAT(Suggest({"a"}), ElementsAre(Scored("a", -1.2212)));  // other outputs have no word
   EXPECT_FALSE(response_.has_unk_score());
   EXPECT_THAT(Suggest({"b"}), IsEmpty());  // not even an unknown word
+  EXPECT_EQ(Suggest({"b", "a"}), Suggest({"a"}));
 
   fixtures::WriteFile(engine_.model_files(1).file_path(), "<UNK> 4000\n<S> 1\na 3\n");
   EXPECT_EQ(Suggest({"a"}).size(), 1u);
