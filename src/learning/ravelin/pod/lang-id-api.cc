@@ -36,7 +36,9 @@ std::vector<LangIdPrediction> Fail(const char* reason) {
 }  // namespace
 
 std::unique_ptr<LangIdApi> LangIdApi::Create(const std::string& path) {
-  return std::make_unique<LangIdApi>(tiv::TfliteModel::FromFile(path));
+  auto model = tiv::TfliteModel::FromFile(path);
+  if (model == nullptr) LOG(ERROR) << "Failed to load the model at " << path;
+  return std::make_unique<LangIdApi>(std::move(model));
 }
 
 LangIdApi::LangIdApi(std::unique_ptr<tiv::TfliteModel> model) : model_(std::move(model)) {}
