@@ -445,9 +445,12 @@ void DecoderResultsResponseUpdater::SetKind(const DecodedCandidate& result,
 void DecoderResultsResponseUpdater::ConsiderForCorrection(const DecodedCandidate& result,
                                                           const std::string& text,
                                                           DecodedCandidate* candidate) {
+  const auto refuse = [&text](std::string_view reason) {
+    VLOG(2) << "No correction to " << text << ": " << reason;
+  };
   const bool transliterates = params_->keyboard_mode() == Params::KEYBOARD_MODE_TRANSLITERATION;
-  if (correction_decided_ || !params_->auto_correction() ||
-      span_->source() == TextSpan::USER_EDIT || span_->touch_data().touch_points().empty() ||
+  if (correction_decided_ || span_->source() == TextSpan::USER_EDIT ||
+      span_->touch_data().touch_points().empty() ||
       (transliterates && !IsComposingPartialSelection(*context_))) {
     return;
   }
@@ -458,9 +461,11 @@ void DecoderResultsResponseUpdater::ConsiderForCorrection(const DecodedCandidate
   // What stands for the beginning alone would leave the rest behind.
   if (!transliterates && result.partial_selection_length() > 0) return;
   correction_decided_ = true;
-  if (!IsEligible(result, text)) return;
+  if (!params_->auto_correction()) return refuse("the host has switched corrections off");
+  if (!IsEligible(result, text)) return refuse("not in place of this text");
   candidate->set_autocorrect_eligible(true);
-  if (typed_text_seen_ || !input_->may_autocorrect) return;
+  if (typed_text_seen_) return refuse("the typed text is likelier");
+  if (!input_->may_autocorrect) return refuse("the decoder is against it");
   // What is left of a transliteration is replaced when it was read as it was typed.
   if (transliterates && (&result != &(*results_)[top_result_] ||
                          (!result.input_text().empty() && result.input_text() != span_->text()))) {
@@ -526,7 +531,11 @@ void DecoderResultsResponseUpdater::MarkAutocorrection() {
   const bool accepted =
       options ? MeetsAutocorrectionCriteria(*options, correction_, reference_)
               : MeetsAutocorrectionLengthRule(*deps_.experiment_params, *correction_, reference_);
-  if (accepted) correction_->set_is_autocorrection(true);
+  if (accepted) {
+    correction_->set_is_autocorrection(true);
+  } else {
+    VLOG(2) << "No correction to " << correction_->text() << ": it is too little better";
+  }
 }
 
 void DecoderResultsResponseUpdater::RecordInstrumentation() {
