@@ -8,20 +8,20 @@
 #include <sstream>
 
 #include "base/logging.h"
+#include "inputmethod/keyboard/lm/triemap/mutable-lexicon.h"
 #include "inputmethod/keyboard/lm/triemap/store-record.h"
 
 namespace keyboard::lm::triemap {
 namespace {
 
 constexpr std::string_view kName = "lm";
-constexpr int32_t kMaxTermId = 65534;
 constexpr int kMaxDepth = 10;  // words of an n-gram
 constexpr int kMaxNgrams = 1000000;
 constexpr float kNever = -std::numeric_limits<float>::infinity();
 
 bool AreStorable(absl::Span<const int32_t> ids) {
   return std::all_of(ids.begin(), ids.end(),
-                     [](int32_t id) { return id >= 0 && id <= kMaxTermId; });
+                     [](int32_t id) { return id >= 0 && id <= MutableLexicon::kMaxTermId; });
 }
 
 }  // namespace

@@ -61,7 +61,19 @@ void EraseShortLiteralCandidates(int min_length, Candidates* candidates);
 
 // Scores
 
-// `reasons` are bits for `score_adjustment_bits`.
+// Why a score was changed: bits of `score_adjustment_bits`, which logs keep.
+enum ScoreReason : int64_t {
+  kCjkCandidate = 2,
+  kOtherCharacter = 4,
+  kOtherFormOfCharacter = 8,
+  kOtherWord = 16,
+  kCaseChange = 32,
+  kAllCapitals = 64,
+  kHyphenated = 128,
+  kNearShiftKey = 256,
+  kCapitalsInAddress = 512,
+  kInsertedConnectors = 1024,
+};
 void AddScores(float lm_score, float spatial_score, int64_t reasons, DecodedCandidate* candidate);
 // NaN becomes minus infinity. Answers whether there was one, or for how many candidates.
 bool ReplaceNanScores(DecodedCandidate* candidate);

@@ -31,9 +31,6 @@ namespace {
 constexpr char kZeroWidthSpace[] = "\u200b";
 constexpr int kFewPredictions = 3;
 
-// Why the text with capitals scores lower than the one without; a bit of `score_adjustment_bits`.
-constexpr int64_t kCapitalsInAddress = 512;
-
 void AddBlank(std::string* text) {
   if (!text->empty() && text->back() != ' ') text->push_back(' ');
 }
@@ -86,8 +83,7 @@ AndroidDecoderWrapper::SuggestionRun::SuggestionRun(AndroidDecoderWrapper* sessi
                                                     const KeyboardDecoderRequest& request,
                                                     InputContext* context,
                                                     DecoderResponseMetadata* metadata)
-    : session_(session),
-      parts_(session->parts_),
+    : parts_(session->parts_),
       request_(request),
       context_(context),
       layout_(session->layout_.Get()),

@@ -52,7 +52,6 @@ class AndroidDecoderWrapper::SuggestionRun {
   void PutBestTransliterationFirst();
   std::string ApplyCasing(const std::string& text) const;
 
-  AndroidDecoderWrapper* const session_;
   const Parts& parts_;
   const KeyboardDecoderRequest& request_;
   InputContext* const context_;

@@ -20,21 +20,8 @@ namespace keyboard {
 namespace decoder {
 namespace {
 
-// Bits of DecodedCandidate.score_adjustment_bits.
-enum EditReason : int64_t {
-  kCjkCandidate = 2,
-  kOtherCharacter = 4,
-  kOtherFormOfCharacter = 8,
-  kOtherWord = 16,
-  kCaseChange = 32,
-  kAllCapitals = 64,
-  kHyphenated = 128,
-  kNearShiftKey = 256,
-  kInsertedConnectors = 1024,
-};
-
 struct ScoreChange {
-  void Subtract(double penalty, EditReason reason) {
+  void Subtract(double penalty, ScoreReason reason) {
     delta -= penalty;
     reasons |= reason;
   }
