@@ -242,6 +242,12 @@ TEST_F(TypedLinesTest, KeepsAbbreviations) {
   }
 }
 
+TEST_F(TypedLinesTest, ALineBreakEndsAWord) {
+  client_->OpenField("see you");
+  client_->Type("\nteh ");
+  EXPECT_EQ(client_->text(), "see you\nthe ");
+}
+
 // The session has forgotten the beginning, and the full stop takes the place of all it knows.
 TEST_F(TypedLinesTest, ABackspaceGoesOnIntoForgottenText) {
   KeyboardRuntimeParams params = fixtures::UsualRuntimeParams();

@@ -423,7 +423,7 @@ final class Keyboard {
   private static KeyboardLanguageParams languageParams(String code) {
     return KeyboardLanguageParams.newBuilder()
         .setLanguageCode(code)
-        .setSeparatorCharacters(" .,!?:;\"()[]")
+        .setSeparatorCharacters(" \n.,!?:;\"()[]")
         .setConnectorCharacters(".,!?:;)]")  // a space stands between them and a word
         .setSentenceEndCharacters(".!?")
         .setWordInternalCharacters("'-")
