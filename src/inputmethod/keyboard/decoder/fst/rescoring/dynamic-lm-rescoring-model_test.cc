@@ -11,6 +11,7 @@
 
 #include "inputmethod/keyboard/decoder/fst/model/fst-model.h"
 #include "inputmethod/keyboard/decoder/fst/words/bise-symbols.h"
+#include "inputmethod/keyboard/decoder/fst/words/weight-discounter.h"
 #include "inputmethod/keyboard/decoder/lm/dynamic/dynamic-lm.h"
 #include "inputmethod/keyboard/decoder/proto/decoder-adaptation.pb.h"
 #include "speech/decoder2/rescoring/rescoring_lm_params.pb.h"
@@ -157,6 +158,32 @@ TEST(UserModelInCharacterModelTest, SpellingCostsWhatTheWholeWordDoes) {
       EXPECT_NEAR(learnt.at(word), costs.at(word), 0.01) << word;
     }
   }
+}
+
+// The model proposes no word that it forbids. The user may type it, and nothing else changes.
+TEST(UserModelInCharacterModelTest, ForbiddenWordsAreOnlyTyped) {
+  FstModelParams params = fixtures::SmallModelParams();
+  params.set_lm_type(fst::CHAR_LM);
+  params.set_word_terminator_symbol(fixtures::kWordTerminator);
+  const fixtures::KeyboardModel parts = fixtures::BuildCharacterModel(fixtures::SmallWordCounts());
+  const fixtures::TemporaryDirectory directory;
+  ASSERT_TRUE(fixtures::WriteKeyboardModel(parts, params, directory.path()));
+  const auto model = FstModel::LoadFromDirectory(directory.path());
+  std::string he;
+  for (const char* letter : {"h", "e"}) he += static_cast<char>(parts.Label(letter));
+  model->set_weight_discounter(
+      std::make_unique<WeightDiscounter>(1, std::map<std::string, uint8_t>{{he, 254}}));
+  auto user_model = MakeUserModel();
+  Typist::Parts typist_parts;
+  typist_parts.user_model = &user_model;
+  const auto typist = Typist::Create(*model, std::move(typist_parts));
+  const auto typed = Candidates(typist.get(), "good", "held");
+  EXPECT_EQ(typed.front().first, "held");
+  typist->Learn("good held", 3);
+  EXPECT_EQ(Candidates(typist.get(), "good", "held"), typed);
+  for (const auto& [word, cost] : typist->Predict(9)) EXPECT_NE(word, "held") << cost;
+  const auto completed = typist->Type(Taps("he"), /*with_completions=*/true);
+  for (const auto& h : completed.hypotheses()) EXPECT_TRUE(std::isfinite(h.score())) << h.text;
 }
 
 // A model of whole words or segments with one of the user's, but no search.

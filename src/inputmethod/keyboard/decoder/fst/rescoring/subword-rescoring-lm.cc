@@ -191,7 +191,9 @@ void CharSubwordRescoringLm::AddMainLmScores(const Pieces& word, int32_t* lm_sta
   if (discounter_ != nullptr) {
     const float discount = discounter_->Discount(std::string(word.begin(), word.end()));
     for (int32_t i = 0; i < NumComponents() && i < static_cast<int32_t>(scores->size()); ++i) {
-      if ((*scores)[i] != kNoScore) (*scores)[i] -= discount;
+      if ((*scores)[i] == kNoScore) continue;
+      // A word that the model forbids costs what it does without the user.
+      (*scores)[i] = std::isinf(discount) ? kNoScore : (*scores)[i] - discount;
     }
   }
   scores->push_back(cost);
