@@ -121,8 +121,11 @@ void DynamicLmWrapper::SetNgram(const DynamicLmSetNgramRequest& request) {
   if (shared == nullptr) return;
   const SharedDynamicLm::Access model = shared->Lock();
   const Ngram& ngram = request.ngram();
+  // A term that goes takes all its words along, not just how they follow each other.
+  const bool removes_term = ngram.count() < 1 && ngram.context().empty();
   ForEachWord(ngram, [&](std::string_view word, std::string_view context) {
-    model->SetNgram(word, context, ngram.count(), static_cast<uint32_t>(ngram.time()));
+    model->SetNgram(word, removes_term ? "" : context, ngram.count(),
+                    static_cast<uint32_t>(ngram.time()));
   });
 }
 

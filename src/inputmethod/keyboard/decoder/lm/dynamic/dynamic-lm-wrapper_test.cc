@@ -17,6 +17,7 @@
 namespace keyboard::decoder::lm {
 namespace {
 
+using testing::Contains;
 using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::IsEmpty;
@@ -66,6 +67,8 @@ TEST_F(DynamicLmWrapperTest, EditsAndShowsTheModel) {
   ASSERT_TRUE(wrapper_.Open(descriptor_));
   Set("world", "hello", 2);
   Set("abc你好", "", 3);  // a word, and Chinese letters after it
+  Set("T恤", "", 1);
+  Set("T恤", "", 0);
   EXPECT_THAT(Walk(), ElementsAre("|hello 2", "hello|world 2", "|world 2", "|abc 3", "abc|你好 3",
                                   "|你好 3"));
   const DynamicLmStats stats = wrapper_.GetStats(descriptor_);
@@ -79,6 +82,10 @@ TEST_F(DynamicLmWrapperTest, EditsAndShowsTheModel) {
   wrapper_.Close(descriptor_);
   ASSERT_TRUE(wrapper_.Open(descriptor_));
   EXPECT_EQ(Walk().size(), 6u);
+
+  Set("恤", "hello", 2);
+  Set("T恤", "hello", 0);
+  EXPECT_THAT(Walk(), Contains("hello|恤 2")) << "it is another n-gram";
 }
 
 TEST_F(DynamicLmWrapperTest, ClearsTheModelForAll) {
