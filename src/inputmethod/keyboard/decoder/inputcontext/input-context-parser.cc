@@ -58,7 +58,8 @@ void MarkEdges(const ParseInputContextRequest& request, InputContext* context) {
     span->set_at_cut_edge(true);
     span->set_not_decodable(true);
   };
-  if (request.text_after_cut()) mark_cut(context->mutable_spans(context->spans_size() - 1));
+  TextSpan* const last = context->mutable_spans(context->spans_size() - 1);
+  if (request.text_after_cut() && !last->text().empty()) mark_cut(last);
   if (request.text_before_cut()) {
     mark_cut(context->mutable_spans(0));
   } else {

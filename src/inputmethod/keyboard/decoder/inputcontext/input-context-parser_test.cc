@@ -154,6 +154,10 @@ TEST_F(InputContextParserTest, TextsCutByTheClient) {
 
   request.set_text_before_selection("caf\xc3");
   EXPECT_EQ(Parse("en", request).spans_size(), 0);
+
+  ParseInputContextRequest empty;
+  empty.set_text_after_cut(true);
+  EXPECT_FALSE(Parse("en", empty).spans(0).at_cut_edge()) << "there is no word to cut";
 }
 
 // Any two texts can be matched, and no character comes or goes.
