@@ -5,7 +5,7 @@
 #include <utility>
 
 #include "base/logging.h"
-#include "i18n/utf8/unicode_property.h"
+#include "i18n/utf8/keyboard_text.h"
 #include "inputmethod/keyboard/decoder/base/keyboard-layout.h"
 #include "inputmethod/keyboard/decoder/base/touch-point-range.h"
 #include "inputmethod/keyboard/decoder/fst/model/search-params.h"
@@ -342,10 +342,7 @@ fst::FstDecoderResultInterface* FstPersonalizedDecoder::PredictNextWords(
 
 WordPredictions FstPersonalizedDecoder::AddPunctuation(const std::string& context,
                                                        WordPredictions predictions) const {
-  const size_t last = context.find_last_not_of(' ');
-  if (last == std::string::npos) return predictions;
-  const std::vector<int32_t> codepoints = CodepointsFromUtf8(context.substr(0, last + 1));
-  if (!IsAlnumCodepoint(codepoints.back())) return predictions;
+  if (!EndsWithAlnumIgnoringSpaces(context)) return predictions;
   const WordPredictions marks = neural_models_.punctuation->PredictNextCharacters(
       context, predictions, /*max_results=*/1, experiment_params_.multi_word_min_words());
   return ::keyboard::lm::NeuralCharPredictionModel::MergeByCost(predictions, marks);
