@@ -403,11 +403,10 @@ void FstPersonalizedDecoder::IncrementTerm(std::string_view lm_path, std::string
                                            std::string_view context, int32_t delta, int64_t time) {
   WriterMutexLock lock(&mutex_);
   if (words_ == nullptr || user_models_->GetAllLms().empty()) return;
-  const int64_t model_label = words_->model_symbols().Find(std::string(term));
   lm::DynamicLmManager::Increment increment;
   increment.delta = delta;
   increment.time = static_cast<uint32_t>(time);
-  increment.out_of_vocabulary = model_label == ::fst::kNoSymbol;
+  increment.out_of_vocabulary = words_->model_symbols().Find(std::string(term)) == ::fst::kNoSymbol;
   const bool came_or_went = user_models_->IncrementNgram(lm_path, term, context, increment);
   if (!context.empty()) return;  // a word comes and goes with its own count
 
@@ -417,10 +416,14 @@ void FstPersonalizedDecoder::IncrementTerm(std::string_view lm_path, std::string
   } else if (came_or_went) {
     changed = user_words_->RemoveWord(term);
   }
-  if (stack_ != nullptr && came_or_went && model_label != ::fst::kNoSymbol) {
-    changed |= stack_->decoder->UpdateUnigram(model_label, term, delta >= 1);
-  }
+  if (came_or_went) changed |= FavourUserWord(term);
   if (changed) RefreshDecoder();
+}
+
+bool FstPersonalizedDecoder::FavourUserWord(std::string_view word) {
+  const int64_t label = words_->model_symbols().Find(std::string(word));
+  return stack_ != nullptr && label != ::fst::kNoSymbol &&
+         stack_->decoder->UpdateUnigram(label, word, user_models_->ContainsTerm(word));
 }
 
 int32_t FstPersonalizedDecoder::GetTermCount(std::string_view lm_path, std::string_view term,
@@ -431,7 +434,9 @@ int32_t FstPersonalizedDecoder::GetTermCount(std::string_view lm_path, std::stri
 bool FstPersonalizedDecoder::RemoveTerm(std::string_view lm_path, std::string_view term) {
   WriterMutexLock lock(&mutex_);
   if (!user_models_->RemoveTerm(lm_path, term)) return false;
-  if (user_words_ != nullptr && user_words_->RemoveWord(term)) RefreshDecoder();
+  if (user_words_ == nullptr) return true;
+  const bool removed = user_words_->RemoveWord(term);
+  if (FavourUserWord(term) || removed) RefreshDecoder();
   return true;
 }
 

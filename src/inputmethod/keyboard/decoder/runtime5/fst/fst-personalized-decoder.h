@@ -101,6 +101,9 @@ class FstPersonalizedDecoder : public PersonalizedDecoder {
   void ApplyAdaptationScale() REQUIRES(mutex_);
   // Lets the search know that the user's words have changed.
   void RefreshDecoder() REQUIRES(mutex_);
+  // Where the model has room for that, its words are likelier while one of the user's models has
+  // them, too. Answers whether that has changed.
+  bool FavourUserWord(std::string_view word) REQUIRES(mutex_);
   // The host changes the user's words without asking any decoder.
   void FollowChangesByOthers() REQUIRES(mutex_);
   std::unique_ptr<BadPhrasesInterface> MakeBadPhrases() const REQUIRES_SHARED(mutex_);

@@ -191,6 +191,33 @@ TEST_F(PersonalizedDecoderTest, WordsOfTheUserComeAndGo) {
   }
 }
 
+TEST_F(PersonalizedDecoderTest, AWordIsLikelierWhileTheUserHasIt) {
+  model_params_.mutable_unigram_updater_params()->set_max_unigram_cost(1);
+  model_params_.mutable_unigram_updater_params()->set_max_updated_unigrams(5);
+  const auto decoder = Load();
+  const std::string history = OpenUserModel(decoder.get(), "history");
+  const std::string contacts = OpenUserModel(decoder.get(), "contacts");
+  const auto score = [&] {
+    Best(decoder.get(), "gello");  // else the last search goes on
+    const TouchData none;
+    fst::FstDecoderHypothesisList list;
+    decoder->DecodeTouchData(Taps("wirld"), "<S>", {})
+        ->GetResults({}, TouchPointRange(&none), &list);
+    list.Finalize();
+    return list.Best()->score();
+  };
+  const float unknown = score();
+  decoder->IncrementTerm(contacts, "world", "", 1, kNow);
+  const float known = score();
+  EXPECT_GT(known, unknown + 1);
+  EXPECT_TRUE(decoder->RemoveTerm(contacts, "world"));
+  EXPECT_FLOAT_EQ(score(), unknown);
+
+  decoder->IncrementTerm(contacts, "world", "", 1, kNow);
+  for (const int delta : {1, -1}) decoder->IncrementTerm(history, "world", "", delta, kNow);
+  EXPECT_FLOAT_EQ(score(), known);
+}
+
 // The host clears a model without telling the decoder, which has its own copy.
 TEST_F(PersonalizedDecoderTest, ClearedWordsAreProposedNoMore) {
   const auto decoder = Load();
