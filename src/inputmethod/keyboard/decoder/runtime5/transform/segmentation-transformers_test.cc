@@ -164,6 +164,12 @@ TEST_F(SegmentationTransformersTest, CutsASpanIntoItsWords) {
   EXPECT_EQ(LineOf(context), "a| |hello|~|[wo^rld]");
   EXPECT_EQ(context.spans(2).touch_data().touch_points_size(), 0);
 
+  // Nor does everybody send good text.
+  context = Typed("ab");
+  context.mutable_spans(2)->clear_touch_data();
+  EXPECT_EQ(transformer->SegmentSpan(&context, Candidate({"\xff\xff", "b"}), 2), 2);
+  EXPECT_EQ(context.spans(4).text(), "b");
+
   context = Typed("hello");
   EXPECT_EQ(transformer->SegmentSpan(&context, Candidate({"hello"}), 2), 0);
   EXPECT_EQ(LineOf(context), "a| |[hello^]");

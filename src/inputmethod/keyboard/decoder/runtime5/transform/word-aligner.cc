@@ -176,15 +176,16 @@ WordAlignment AlignWords(const TouchData& touch_data, std::string_view text, con
 WordAlignment AlignWordsOfText(std::string_view text) {
   WordAlignment alignment;
   WordEnd end;
-  for (const int32_t code : CodepointsFromUtf8(text)) {
-    std::string character;
-    AppendUtf8(code, &character);
-    end.text_bytes += character.size();
+  while (end.text_bytes < static_cast<int>(text.size())) {
+    const std::string_view rest = text.substr(end.text_bytes);
+    int32_t code;
+    const int length = std::max(DecodeUtf8Checked(rest, &code), 1);
+    end.text_bytes += length;
     ++end.text_characters;
     if (code == kSeparator) {
       alignment.ends.push_back(end);
     } else {
-      alignment.typed += character;
+      alignment.typed += rest.substr(0, length);
       end.typed_bytes = alignment.typed.size();
       ++end.typed_keys;
     }
