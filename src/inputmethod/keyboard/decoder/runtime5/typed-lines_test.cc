@@ -320,6 +320,16 @@ TEST_F(TypedLinesTest, AGestureGoesOnFromTypedLetters) {
   EXPECT_EQ(client_->text(), "the good ");
 }
 
+TEST_F(TypedLinesTest, AGestureReplacesTextWhoseCaseWasChanged) {
+  client_->OpenField();
+  client_->Gesture("good");
+  client_->Type(" ");
+  client_->Select(0, client_->text().size());
+  client_->Recapitalize();
+  client_->Gesture("did");
+  EXPECT_EQ(client_->text(), "did");
+}
+
 TEST_F(TypedLinesTest, AGestureKeepsWhatWasTypedBefore) {
   const struct {
     const char *typed, *keys, *text, *taken_back;

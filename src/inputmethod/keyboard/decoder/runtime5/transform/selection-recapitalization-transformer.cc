@@ -24,8 +24,11 @@ void IsolateSelection(InputContext* context) {
                   context->start_of_selection_character_index(), context);
   }
   const int start = context->start_of_selection_span_index();
-  MergeFollowingSpans(start, context->end_of_selection_span_index() - start,
-                      /*keep_last_candidates=*/false, context);
+  const int end = context->end_of_selection_span_index();
+  if (start == end) return;
+  MergeFollowingSpans(start, end - start, /*keep_last_candidates=*/false, context);
+  // A gesture with a tap behind it would look like one that goes on.
+  DropStrayTouches(context->mutable_spans(start));
 }
 
 std::string NextCase(const LanguageUtilsInterface& language_utils, const std::string& current,
