@@ -66,6 +66,16 @@ void SelectBeforeCursor(int count, InputContext* context) {
   context->set_start_of_selection_character_index(character);
 }
 
+// A word that lost keys from the empty span behind it is typed on: the next decode looks at the
+// composing region alone.
+void ReturnToTypedWord(InputContext* context) {
+  const int word = context->start_of_selection_span_index();
+  const int end = context->end_of_selection_span_index() + 1;
+  if (IsCursorAtEndOfTypedSpan(*context) && NumCodepointsInSpans(*context, word + 1, end) == 0) {
+    DeleteSpans(word + 1, end, {}, context);
+  }
+}
+
 // What the user may want back: a whole word that was changed or committed, or more than one span.
 bool IsWorthKeeping(const std::vector<const TextSpan*>& spans) {
   if (spans.size() != 1) return spans.size() > 1;
@@ -96,7 +106,10 @@ void DeleteTransformer::Transform(InputContext* context, int count) const {
       count > NumCodepointsInSpans(*context, 0, context->spans_size())) {
     return;
   }
-  if (!HasSelection(*context)) SelectBeforeCursor(count, context);
+  if (!HasSelection(*context)) {
+    SelectBeforeCursor(count, context);
+    ReturnToTypedWord(context);
+  }
   if (HasSelection(*context)) {
     FitSelectionToSpans(context);
     const std::vector<const TextSpan*> selected = GetFullySelectedSpans(*context);

@@ -458,6 +458,18 @@ TEST(KeyPressesTest, KeepsKeysBehindTransliteratedOnes) {
   }
 }
 
+// As after a gesture that was taken back.
+TEST(KeyPressesTest, BackspaceGoesOnInTheTransliteratedWordBefore) {
+  Keys keys;
+  keys.params().set_keyboard_mode(KeyboardRuntimeParams::KEYBOARD_MODE_TRANSLITERATION);
+  keys.SetParams();
+  keys.Start("αβ|[^]");
+  keys.context().mutable_spans(0)->set_transliteration("ab");
+  keys.Type("<");
+  EXPECT_EQ(keys.line(), "[αβ^]");
+  EXPECT_EQ(keys.context().spans(0).transliteration(), "a");
+}
+
 TEST(KeyPressesTest, MarksTextsThatAreNoWords) {
   Keys keys;
   keys.params().set_ltr_isolate_key(true);
