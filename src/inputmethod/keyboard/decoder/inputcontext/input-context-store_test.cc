@@ -125,6 +125,8 @@ TEST_F(InputContextStoreTest, KeepsSomeTextBeforeTheCursor) {
   // before.
   Edit(Request(3), ContextOf("one| |[two| |three| |four^]"));
   EXPECT_EQ(StoredLine(), " |[two| |three| |four^]");
+  Edit(Request(4), ContextOf("four|two|~|[three^]"));
+  EXPECT_EQ(StoredLine(), "two|~|[three^]");
 }
 
 TEST(PruningTest, CountsHistory) {

@@ -49,6 +49,8 @@ void PruneStoredContext(int length, int depth, InputContext* context) {
   // The client gives up its whole composing text for what the store knows of it. What stands before
   // it decides whether a space comes between, and each update of a dictation asks anew.
   first = std::min(first, context->start_of_composing_span_index() - 1);
+  // A backspace behind an empty separator alone would find nothing to delete.
+  while (first > 0 && context->spans(first).text().empty()) --first;
   if (first > 0) {
     DeleteSpansOptions options;
     options.repair_cursor = false;
