@@ -214,9 +214,15 @@ TEST_F(DecodersTest, ChangesWithinTheText) {
   }
 
   Type("good you");
-  client_->Select(5, 8);
+  client_->Select(5, 7);
   client_->Recapitalize();
   EXPECT_EQ(client_->text(), "good You");
+  client_->Select(5, 8);  // more than that
+  client_->Recapitalize();
+  EXPECT_EQ(client_->text(), "good YOU");
+  client_->Select(6, 7);  // a part of it
+  client_->Recapitalize();
+  EXPECT_EQ(client_->text(), "good YoU");
 
   // A letter that was missed counts where it stands.
   Type("world");

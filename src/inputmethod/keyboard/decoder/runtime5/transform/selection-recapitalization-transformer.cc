@@ -59,7 +59,10 @@ void SelectionRecapitalizationTransformer::Transform(InputContext* context) cons
   if (!HasSelection(*context) || !IsValidFor(*context)) return;
   IsolateSelection(context);
   TextSpan* const span = context->mutable_spans(context->start_of_selection_span_index());
-  if (span->source() != TextSpan::RECAPITALIZATION) {
+  // Of a text that was recapitalised, the user may have selected a part now, or more than that.
+  if (span->source() != TextSpan::RECAPITALIZATION ||
+      language_utils_->ToUpperCase(span->original_span().text()) !=
+          language_utils_->ToUpperCase(span->text())) {
     const TextSpan original = *span;
     *span->mutable_original_span() = original;
     span->set_source(TextSpan::RECAPITALIZATION);

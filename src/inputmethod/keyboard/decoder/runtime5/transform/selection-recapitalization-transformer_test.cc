@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "inputmethod/keyboard/decoder/proto/keyboard-decoder.pb.h"
@@ -37,6 +38,20 @@ TEST(SelectionRecapitalizationTransformerTest, GoesInCircles) {
       transformer.Transform(&context);
       EXPECT_EQ(LineOf(context), lines[i]) << "step " << i << " from " << lines[0];
     }
+  }
+}
+
+// Where an upper-case text does not tell the lower-case one.
+TEST(SelectionRecapitalizationTransformerTest, ComesBackToTheTextOfTheUser) {
+  const std::pair<std::string, std::string> kCases[] = {
+      {"de", "großE"}, {"tr", "iPhone"}, {"el", "άΛφα"}};
+  const DecodingContext decoding_context;
+  for (const auto& [language, text] : kCases) {
+    const auto language_utils = MakeLanguageUtils(&decoding_context, LanguageParams(language));
+    const SelectionRecapitalizationTransformer transformer(language_utils.get());
+    InputContext context = ContextOf("[<" + text + ">]");
+    for (int i = 0; i < 4; ++i) transformer.Transform(&context);
+    EXPECT_EQ(LineOf(context), "[<" + text + ">]");
   }
 }
 
