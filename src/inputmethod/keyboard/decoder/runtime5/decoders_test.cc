@@ -216,6 +216,7 @@ TEST_F(DecodersTest, ChangesWithinTheText) {
   Type("good you");
   client_->Select(5, 7);
   client_->Recapitalize();
+  client_->Suggest();
   EXPECT_EQ(client_->text(), "good You");
   client_->Select(5, 8);  // more than that
   client_->Recapitalize();

@@ -213,6 +213,8 @@ bool StreamingDecoder::Decode(InputContext* context, Candidates* candidates,
       context->start_of_selection_span_index() != context->end_of_selection_span_index()) {
     return false;
   }
+  // The composing region would shrink to its last span, and leave the selection outside.
+  if (HasSelection(*context) && context->end_of_selection_span_index() < end - 1) return false;
   const Timer timer;
   if (MustRestart(*context)) {
     if (candidates == nullptr) {
