@@ -354,10 +354,13 @@ class Typist {
   }
 
   std::string Recapitalize() {
+    SelectSome();
     const CleanText old = Text();
-    done_ = "recapitalize";
+    done_ += ", recapitalize";
     client_.Recapitalize();
-    return Expect(old);
+    const std::string error = Expect(old);
+    MaybeSuggest();
+    return error.empty() ? Expect(old) : error;
   }
 
   // A finger that slides from the backspace key selects what it will delete.
