@@ -488,6 +488,29 @@ TEST_F(TypedLinesTest, SuggestionsKeepTheWordBeforeAFullStop) {
   EXPECT_EQ(client_->text(), "thatrhe ");
 }
 
+// It is no letter of the word behind it, nor of the one that follows a full stop.
+TEST_F(TypedLinesTest, AnEmojiForAWordStaysApart) {
+  ShortcutMapCollection emoji;
+  emoji.add_map_keys("en");
+  ShortcutMap* const map = emoji.add_shortcut_maps();
+  map->add_shortcuts("happy");
+  map->add_expansions("😀");
+  decoders_.LoadEmojiShortcutMap(emoji);
+
+  client_->OpenField("day");
+  client_->Select(0, 0);
+  client_->Type("happy");
+  ASSERT_TRUE(client_->Pick("😀"));
+  client_->Type("\bso");
+  EXPECT_EQ(client_->field().line(), "😀 [so|]day");
+
+  client_->OpenField();
+  client_->Type("happy");
+  ASSERT_TRUE(client_->Pick("😀"));
+  client_->Type(".thsnks ");
+  EXPECT_EQ(client_->text(), "😀.thanks ");
+}
+
 // Whatever the model proposes, the text field holds what the session believes.
 TEST_F(TypedLinesTest, AnythingMayBeTyped) {
   fixtures::TypistOptions options;

@@ -124,7 +124,7 @@ void ApplyCandidateToSpan(const SpanGroup& group, int candidate_index, TextSpan:
   span->clear_transliteration();
   span->clear_typed_text_candidate();
   span->set_source(source);
-  span->set_text(std::string(group.unit.text()));
+  TextSpanSetText(span, group.unit.text(), /*strip_zero_width_spaces=*/false);
 
   const bool keeps_candidates =
       (source == TextSpan::SUGGESTION || source == TextSpan::AUTO_CORRECTION) && group.is_only &&
