@@ -308,6 +308,14 @@ TEST_F(TypedLinesTest, TransliteratesEachWordOnce) {
   client_->Select(2, 2);
   client_->Type("that that if by me ");
   EXPECT_EQ(client_->text(), "ththat that if by me ye");
+
+  // Within a word that was picked as a whole, too.
+  client_->OpenField();
+  client_->Type("good");
+  ASSERT_TRUE(client_->Pick("good"));
+  client_->Select(2, 2);
+  client_->Type("by");
+  EXPECT_EQ(client_->field().line(), "go[by|]od ");
 }
 
 // What is offered for both together takes the place of both.
