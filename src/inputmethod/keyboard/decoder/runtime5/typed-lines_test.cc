@@ -316,6 +316,14 @@ TEST_F(TypedLinesTest, TransliteratesEachWordOnce) {
   client_->Select(2, 2);
   client_->Type("by");
   EXPECT_EQ(client_->field().line(), "go[by|]od ");
+
+  // New capitals are not in the keys.
+  client_->OpenField();
+  client_->Type("good");
+  client_->Select(0, 4);
+  client_->Recapitalize();
+  client_->Select(4, 4);
+  EXPECT_EQ(client_->text(), "Good");
 }
 
 // What is offered for both together takes the place of both.

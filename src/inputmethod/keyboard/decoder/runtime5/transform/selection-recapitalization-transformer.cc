@@ -68,6 +68,10 @@ void SelectionRecapitalizationTransformer::Transform(InputContext* context) cons
     span->set_source(TextSpan::RECAPITALIZATION);
   }
   DropAutocorrections(span);
+  if (!span->transliteration().empty()) {  // or the next decode makes the old text of the keys again
+    span->clear_transliteration();
+    span->clear_touch_data();
+  }
   SetCursorSpanText(NextCase(*language_utils_, span->text(), span->original_span().text()),
                     context);
 }
