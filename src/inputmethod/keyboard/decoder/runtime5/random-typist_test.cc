@@ -78,6 +78,7 @@ class GuessingDecoder : public StreamingDecoder {
     if (random_() % 3 == 0 && text != "hello") add(text + extra_letter_);
     add(text);
     add(text + extra_letter_ + extra_letter_);
+    if (text != "hello" && random_() % 3 == 0) add("😀");
     return candidates;
   }
 
