@@ -488,6 +488,24 @@ TEST_F(TypedLinesTest, CorrectionsKeepWordsWithoutTouches) {
   EXPECT_TRUE(absl::StrContains(client_->text(), "égoing")) << client_->text();
 }
 
+// What is offered for all letters takes the place of all.
+TEST_F(TypedLinesTest, ALetterFromAPopupBelongsToItsWord) {
+  TouchPoint key;
+  key.set_text("r");
+  client_->OpenField();
+  client_->Type("you");
+  client_->Press(key);
+  ASSERT_TRUE(client_->Pick("yours"));
+  EXPECT_EQ(client_->text(), "yours ");
+}
+
+TEST_F(TypedLinesTest, ACorrectedWordIsTypedOnWhereALetterBehindItIsDeleted) {
+  client_->OpenField();
+  client_->Type("tjanks.c\b\bg");
+  ASSERT_TRUE(client_->Pick("Thanksgiving"));
+  EXPECT_EQ(client_->text(), "Thanksgiving ");
+}
+
 // The letters behind a full stop become one word with what stood before it, which nobody has typed.
 TEST_F(TypedLinesTest, SuggestionsKeepTheWordBeforeAFullStop) {
   client_->OpenField("see you tomorrow.");
