@@ -271,9 +271,19 @@ bool StreamingDecoder::MakeCandidates(const Input& input, InputContext* context,
   if (pull > 0) PullTowardsLiteral(pull, &hypotheses);
 
   BuildCandidates(hypotheses, input.reading, *context, candidates);
-  const bool bad_top = FilterBadCandidates(input.context_text, candidates);
-  EraseShortLiteralCandidates(Utf8CodepointCount(input.reading.first), candidates);
   const PostCorrection post_correction = MakePostCorrection();
+  const int num_built = candidates->size();
+  bool bad_top = FilterBadCandidates(input.context_text, candidates);
+  if (!bad_top && candidates->size() < num_built) {
+    // Text that is no word of the model comes last until the edits count. It may lead then.
+    InputContext ranked_context = *context;
+    Candidates ranked;
+    BuildCandidates(hypotheses, input.reading, *context, &ranked);
+    post_correction.PostProcessCandidates(&ranked_context, &ranked);
+    bad_top = !ranked.empty() &&
+              IsBadCandidateImpl(ranked[0], input.context_text, /*allow_user_words=*/true);
+  }
+  EraseShortLiteralCandidates(Utf8CodepointCount(input.reading.first), candidates);
   post_correction.PostProcessCandidates(context, candidates);
 
   int min_candidates = 0;

@@ -182,6 +182,10 @@ TEST_F(StreamingDecoderTest, BadWordsDontLead) {
   EXPECT_FALSE(decoder_->IsBadCandidate("alors", "so", true));
   last_->result.hypotheses = {Hypothesis({{"but", 5}}, -3)};
   EXPECT_TRUE(decoder_->Decode(&context, &candidates, nullptr));
+
+  last_->result.hypotheses = {Hypothesis({{"but", 5}}, -30)};
+  context = Typed("[zut^]");
+  EXPECT_FALSE(decoder_->Decode(&context, &candidates, nullptr)) << "no word of the model";
 }
 
 TEST_F(StreamingDecoderTest, SwitchesLanguagesOnlyForAGain) {
