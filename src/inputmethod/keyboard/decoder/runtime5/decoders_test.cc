@@ -376,6 +376,12 @@ TEST_F(DecodersTest, AHeldBackspaceDeletesWords) {
     client_->Backspace(c.repeats);
     EXPECT_EQ(client_->text(), c.left) << c.text << " " << c.repeats;
   }
+
+  params.clear_experiment_values();  // words go at every repeat, which the first press is not
+  client_->SetParams(params);
+  client_->OpenField("hello world");
+  client_->Backspace();
+  EXPECT_EQ(client_->text(), "hello worl");
 }
 
 TEST_F(DecodersTest, AModelThatCannotBeLoadedLeavesTheOthersAlone) {

@@ -129,7 +129,8 @@ bool AndroidDecoderWrapper::HandleDelete(int repeat, DecoderResponseMetadata* me
 bool AndroidDecoderWrapper::HandleWordDelete(int repeat, DecoderResponseMetadata* metadata,
                                              InputContext* context) {
   const DecodingContext& params = *parts_.decoding_context;
-  if (repeat < params.word_delete_start_repeat() || !params.word_delete_on_repeat()) return false;
+  const bool is_held = repeat > 0 && repeat >= params.word_delete_start_repeat();
+  if (!is_held || !params.word_delete_on_repeat()) return false;
   const TextSpan* const span = LastTextBeforeCursor(*context);
   if (span == nullptr) {
     LOG(WARNING) << "Could not find nonempty text span before cursor";
