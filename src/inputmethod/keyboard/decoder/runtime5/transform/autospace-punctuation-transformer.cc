@@ -52,6 +52,7 @@ bool AutospacePunctuationTransformer::ShouldAutospace(const TouchPoint& touch_po
     VLOG(2) << "TouchPoint has no tapped code. Do not autospace.";
     return false;
   }
+  if (IsCursorInsideSpan(context, context.end_of_selection_span_index())) return false;
   const int32_t code = touch_point.tapped_code();
   if (IsDoubleQuote(code) && decoding_context_->quotation_mark_spacing() &&
       HasEvenNumberOfQuotations(context, code)) {

@@ -353,6 +353,18 @@ TEST(KeyPressesTest, TellsOpeningQuotationMarksFromClosingOnes) {
     keys.Type("so,\"hi\"x");
     EXPECT_EQ(keys.text(), quotation_mark_spacing ? "so, \"hi\" x" : "so,\"hi\"x");
   }
+
+  // Where they are letters like others, the cursor stays in the word.
+  KeyboardLanguageParams params = LanguageParams("en");
+  params.set_separator_characters(" .,");
+  Keys keys(params);
+  keys.params().set_autospace_after_punctuation(true);
+  keys.params().set_quotation_mark_spacing(true);
+  keys.SetParams();
+  keys.Start("[he^lo\"]");
+  keys.context().mutable_spans(0)->set_source(TextSpan::USER_EDIT);
+  keys.Type("\"x");
+  EXPECT_EQ(keys.text(), "he\"xlo\"");
 }
 
 TEST(KeyPressesTest, SpacesFollowPunctuationAtTheEndOnly) {
