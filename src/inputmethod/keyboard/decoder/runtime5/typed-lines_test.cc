@@ -190,6 +190,17 @@ TEST_F(TypedLinesTest, ReadsACapitalAsTheLetterBesideTheShiftKey) {
   }
 }
 
+// The user's new word was typed once as it should be and once with a slip in its capitals.
+TEST_F(TypedLinesTest, KeepsTextThatIsAsLikelyAsItsCorrection) {
+  Open(LiteralsPath());
+  ASSERT_TRUE(client_->LoadUserHistory("en", directory_->path() + "/history"));
+  for (const char* text : {"so Zorgle ", "and zOrgle ", "Zorgle "}) {
+    client_->OpenField();
+    client_->Type(text);
+    EXPECT_EQ(client_->text(), text);
+  }
+}
+
 TEST_F(TypedLinesTest, AddsMissingSpacesOnly) {
   const std::pair<const char*, const char*> kCases[] = {
       {"thankyou ", "thank you "}, {"wheniwas ", "when I was "},

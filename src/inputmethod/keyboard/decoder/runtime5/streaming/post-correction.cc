@@ -121,6 +121,10 @@ void PostCorrection::PostProcessCandidates(InputContext* context, Candidates* ca
   }
   const int num_replaced = ReplaceNanScores(candidates);
   if (num_replaced > 0) LOG(WARNING) << num_replaced << " Nan scores replaced";
+  // Among equals, what was typed comes first.
+  std::stable_partition(
+      candidates->pointer_begin(), candidates->pointer_end(),
+      [&](const DecodedCandidate* candidate) { return candidate->text() == composing_text; });
   SortByScore(candidates);
   RemoveDuplicateCandidates(candidates);
   if (candidates->size() > 1) {
