@@ -143,6 +143,13 @@ class Typist {
             Clean(field.text_after_cursor())};
   }
 
+  // The same letters, around the cursor where it is now.
+  CleanText WithCursorAnywhere(const CleanText& expected) const {
+    const std::string all = expected.before + expected.after, after = Text().after;
+    if (!expected.selected.empty() || !absl::EndsWith(all, after)) return expected;
+    return {all.substr(0, all.size() - after.size()), "", after};
+  }
+
   std::string Expect(const CleanText& expected) const {
     if (Text() == expected) return "";
     if (!options_.knows_corrections) return ExpectNearly(expected);
@@ -287,7 +294,8 @@ class Typist {
     done_ = "pick " + text;
     const bool is_syllable = candidate->kind() == DecodedCandidate::KIND_TRANSLITERATED_PART;
     client_.Pick(text);
-    if (!position || is_syllable) return Expect(old);
+    if (!position) return Expect(old);
+    if (is_syllable) return Expect(WithCursorAnywhere(old));  // it goes behind the other keys
 
     last_word_ = Clean(text);
     const int size = context.spans_size();
@@ -310,10 +318,7 @@ class Typist {
       rest.erase(rest.begin(), rest.begin() + length);
       expected.before += Clean(CodepointsToUtf8(rest));
     }
-    if (position->span != LastComposingSpanIndex(context)) {  // the cursor need not go there
-      const CleanText text = Text();
-      if (text.before + text.after == expected.before + expected.after) expected = text;
-    }
+    if (position->span != LastComposingSpanIndex(context)) expected = WithCursorAnywhere(expected);
     const std::string error = Expect(expected);
     MaybeSuggest();
     return error;

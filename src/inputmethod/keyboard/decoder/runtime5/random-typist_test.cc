@@ -85,8 +85,9 @@ class GuessingDecoder : public StreamingDecoder {
   // A candidate for the first keys; the user goes on with the rest.
   DecodedCandidate FirstSyllable(const std::string& keys) {
     DecodedCandidate candidate;
-    candidate.set_input_text(keys.substr(0, 1 + random_() % keys.size()));
-    candidate.set_partial_selection_length(candidate.input_text().size());
+    const int length = 1 + random_() % Utf8CodepointCount(keys);
+    candidate.set_input_text(keys.substr(0, Utf8SkipChars(keys.data(), length) - keys.data()));
+    candidate.set_partial_selection_length(length);
     candidate.set_text(candidate.input_text() + extra_letter_ + extra_letter_ + extra_letter_);
     candidate.set_score(-5);
     return candidate;
