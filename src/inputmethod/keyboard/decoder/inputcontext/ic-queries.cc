@@ -109,6 +109,11 @@ bool IsCursorAtEndOfContext(const InputContext& context) {
          context.end_of_selection_character_index() == length;
 }
 
+bool IsEmptyCursorSpanAlone(const InputContext& context) {
+  return context.spans_size() == 1 && context.spans(0).text().empty() &&
+         context.spans(0).source() == TextSpan::AUTO_GENERATED;
+}
+
 bool IsTypingAtEndOfContext(const InputContext& context) {
   const SpanView spans = ComposingSpans(context);
   return std::any_of(spans.begin(), spans.end(),

@@ -97,6 +97,8 @@ bool IsCursorAtStartOfNonEmptySpan(const InputContext& context, int index);
 // key, not a character.
 bool IsCursorAtEndOfTypedSpan(const InputContext& context);
 bool IsCursorAtEndOfContext(const InputContext& context);
+// As after a composing region was aborted: nothing has been typed since.
+bool IsEmptyCursorSpanAlone(const InputContext& context);
 // Something is being composed at the end of the text, and none of it by editing.
 bool IsTypingAtEndOfContext(const InputContext& context);
 

@@ -23,8 +23,7 @@ AbortComposingResponse AndroidDecoderWrapper::AbortComposing(const AbortComposin
     return response;
   }
   // Hosts may say it twice: the text of the first time is still to be compared with the next one.
-  const bool is_repeated = edit.before->spans_size() == 1 && edit.before->spans(0).text().empty() &&
-                           !parts_.context_store->GetAbortedInputContext().spans().empty();
+  const bool is_repeated = IsEmptyCursorSpanAlone(*edit.before);
   if (!is_repeated && !IsTypingAtEndOfContext(*edit.before)) CommitUserHistoryIfFresh();
 
   ParseInputContextRequest parse;

@@ -25,12 +25,6 @@ void DropInvalidContext(ParseInputContextRequest* request) {
   request->clear_input_context();
 }
 
-// What an aborted composing region leaves behind.
-bool IsEmptyCursorSpanAlone(const InputContext& context) {
-  return context.spans_size() == 1 && context.spans(0).text().empty() &&
-         context.spans(0).source() == TextSpan::AUTO_GENERATED;
-}
-
 // Whether the same text stands on both sides of what is being composed, but for a space, or a space
 // and what is being composed now. Where one text was cut and the other goes on, or is another one,
 // all that only one of them has would seem to be new or taken back.
