@@ -328,6 +328,13 @@ TEST_F(TypedLinesTest, TransliteratesEachWordOnce) {
   client_->Type("by");
   EXPECT_EQ(client_->field().line(), "go[by|]od ");
 
+  // A word that was there already has no keys. Its suggestions are for it all the same, since they
+  // take its place.
+  client_->OpenField("see you");
+  EXPECT_FALSE(client_->Pick("the"));
+  EXPECT_TRUE(client_->Pick("your"));
+  EXPECT_EQ(client_->text(), "see your ");
+
   // New capitals are not in the keys.
   client_->OpenField();
   client_->Type("good");

@@ -132,10 +132,12 @@ bool AndroidDecoderWrapper::SuggestionRun::HasTouchInsideKeyboard(const TextSpan
 void AndroidDecoderWrapper::SuggestionRun::Decode() {
   if (ExpandPeriodText() || LastSpan()->not_decodable()) return;
   if (HasTouchInsideKeyboard(*LastSpan())) return DecodeTouches();
-  const std::string literal =
-      IsTransliterating() ? GetComposingLiteral(*context_) : composing_text_;
-  if (!literal.empty() || !composing_text_.empty()) return DecodeLiteral(literal);
-  PredictNextWords();
+  std::string literal;
+  if (IsTransliterating()) literal = GetComposingLiteral(*context_);
+  // No keys are known of a word that was there already: next words would take its place.
+  if (literal.empty()) literal = composing_text_;
+  if (literal.empty()) return PredictNextWords();
+  DecodeLiteral(literal);
 }
 
 void AndroidDecoderWrapper::SuggestionRun::FindMore() {
