@@ -20,8 +20,10 @@ bool IsDecodedText(const TextSpan& span, const LanguageUtilsInterface& language_
          language_utils.IsDecodable(span.text());
 }
 
+// Letters that are not on the layout have no place, only a code.
 bool IsSameTouch(const TouchPoint& a, const TouchPoint& b) {
-  return a.action() == b.action() && a.x() == b.x() && a.y() == b.y();
+  return a.action() == b.action() && a.x() == b.x() && a.y() == b.y() &&
+         a.tapped_code() == b.tapped_code();
 }
 
 }  // namespace

@@ -111,6 +111,18 @@ TEST_F(StreamingRunTest, EndsWhereTheTextIsAnother) {
   EXPECT_FALSE(run_.Advance(context, rules_));
 }
 
+TEST_F(StreamingRunTest, TellsLettersWithoutAPlaceApart) {
+  InputContext context = Typed("[e^]");
+  TouchPoint* const letter =
+      context.mutable_spans(0)->mutable_touch_data()->mutable_touch_points(0);
+  letter->set_x(-1);
+  letter->set_y(-1);
+  Start(context);
+  EXPECT_TRUE(run_.Matches(context, rules_));
+  letter->set_tapped_code(0xE9);
+  EXPECT_FALSE(run_.Matches(context, rules_));
+}
+
 TEST_F(StreamingRunTest, MergesSpans) {
   Start(Typed("[a^]"));
   ASSERT_TRUE(Decode(Typed("a| |[^]")));
