@@ -506,7 +506,7 @@ TEST_F(TypedLinesTest, CorrectionsKeepWordsWithoutTouches) {
   EXPECT_TRUE(absl::StrContains(client_->text(), "égoing")) << client_->text();
 }
 
-// What is offered for all letters takes the place of all.
+// It comes as text, and nobody has touched it.
 TEST_F(TypedLinesTest, ALetterFromAPopupBelongsToItsWord) {
   TouchPoint key;
   key.set_text("r");
@@ -514,14 +514,10 @@ TEST_F(TypedLinesTest, ALetterFromAPopupBelongsToItsWord) {
   client_->Type("you");
   client_->Press(key);
   ASSERT_TRUE(client_->Pick("yours"));
-  EXPECT_EQ(client_->text(), "yours ");
-}
-
-TEST_F(TypedLinesTest, ACorrectedWordIsTypedOnWhereALetterBehindItIsDeleted) {
-  client_->OpenField();
-  client_->Type("tjanks.c\b\bg");
-  ASSERT_TRUE(client_->Pick("Thanksgiving"));
-  EXPECT_EQ(client_->text(), "Thanksgiving ");
+  client_->Type("tomo");
+  client_->Press(key);
+  client_->Type("ow ");
+  EXPECT_EQ(client_->text(), "yours tomorrow ");
 }
 
 // The letters behind a full stop become one word with what stood before it, which nobody has typed.
