@@ -178,6 +178,7 @@ TEST_F(DecodersTest, FollowsTheSettings) {
       {capitalize, "help: {good}{night}", "help: good night", "night"},
       {no_typed_text, "gello", "gello", "hello"},
       {keep_taken_back_correction, "gello <", "hello", "hello"},
+      {keep_taken_back_correction, "gello!<", "gello!", "good"},
   };
   for (const auto& c : kCases) {
     Params params = fixtures::UsualRuntimeParams();
@@ -313,6 +314,12 @@ TEST_F(DecodersTest, AnEarlierWordIsMendedWithALaterOne) {
     EXPECT_EQ(context.spans(word).source(), TextSpan::AUTO_CORRECTION);
     EXPECT_TRUE(context.spans(word).has_original_span());
   }
+  EXPECT_EQ(Type("gold night <"), "gold night");
+
+  // Where corrections stay until the typed word is picked, nobody would offer the earlier one.
+  KeyboardRuntimeParams params = fixtures::UsualRuntimeParams();
+  params.mutable_experiment_values()->set_revert_offers_typed_word(true);
+  client_->SetParams(params);
   EXPECT_EQ(Type("gold night <"), "gold night");
 }
 
