@@ -222,6 +222,7 @@ void CommitTransformer::InsertAutospaceBeforeLastSpan(InputContext* context) con
   if (decoding_context_->caps_mode() == KeyboardRuntimeParams::CAPS_MODE_SENTENCES &&
       language_utils_->IsLowerCase(word->text())) {
     word->set_text(language_utils_->ToTitleCase(word->text()));
+    PutCursorAtEnd(last, context);  // "ß" becomes two letters
     DropAutocorrections(word);
   }
 }
