@@ -83,7 +83,7 @@ void SuggestionTransformer::Transform(InputContext* context, int candidate_id) c
 
 void SuggestionTransformer::ApplyCandidate(int span_index, int candidate_index,
                                            InputContext* context) const {
-  const TextSpan before = context->spans(span_index);
+  TextSpan before = context->spans(span_index);
   const DecodedCandidate candidate = before.candidates(candidate_index);
   const TextSpan& cursor_span = context->spans(context->end_of_selection_span_index());
   const TextSpan::Source source =
@@ -100,16 +100,17 @@ void SuggestionTransformer::ApplyCandidate(int span_index, int candidate_index,
     return;
   }
 
-  if (before.text().empty()) span_index -= DeletePendingDictation(span_index, context);
+  if (before.text().empty()) {
+    span_index -= DeletePendingDictation(span_index, context);
+    before = context->spans(span_index);  // it stands where they began
+  }
   TextSpan* span = context->mutable_spans(span_index);
-  const bool starts_sentence = span->starts_sentence();
-  const bool at_cut_edge = span->at_cut_edge();
   span->Clear();
   span->set_source(source);
   TextSpanSetText(span, candidate.text(), /*strip_zero_width_spaces=*/true);
   *span->mutable_original_span() = before;
-  if (starts_sentence) span->set_starts_sentence(true);
-  if (at_cut_edge) span->set_at_cut_edge(true);
+  if (before.starts_sentence()) span->set_starts_sentence(true);
+  if (before.at_cut_edge()) span->set_at_cut_edge(true);
   span->set_locale_id(candidate.locale_id());
   if (segmentation_ != nullptr && segmentation_->SegmentSpan(context, candidate, span_index) > 0) {
     return;
