@@ -47,6 +47,14 @@ std::string NextCase(const LanguageUtilsInterface& language_utils, const std::st
   return lower;
 }
 
+// Whether the text is the original in one of the cases that it goes through.
+bool IsRecased(const LanguageUtilsInterface& language_utils, const std::string& text,
+               const std::string& original) {
+  const std::string lower = language_utils.ToLowerCase(original);
+  return text == lower || text == language_utils.CapitalizeWords(lower) ||
+         text == language_utils.ToUpperCase(original) || text == original;
+}
+
 }  // namespace
 
 SelectionRecapitalizationTransformer::SelectionRecapitalizationTransformer(
@@ -61,14 +69,13 @@ void SelectionRecapitalizationTransformer::Transform(InputContext* context) cons
   TextSpan* const span = context->mutable_spans(context->start_of_selection_span_index());
   // Of a text that was recapitalised, the user may have selected a part now, or more than that.
   if (span->source() != TextSpan::RECAPITALIZATION ||
-      language_utils_->ToUpperCase(span->original_span().text()) !=
-          language_utils_->ToUpperCase(span->text())) {
+      !IsRecased(*language_utils_, span->text(), span->original_span().text())) {
     const TextSpan original = *span;
     *span->mutable_original_span() = original;
     span->set_source(TextSpan::RECAPITALIZATION);
   }
   DropAutocorrections(span);
-  if (!span->transliteration().empty()) {  // or the next decode makes the old text of the keys again
+  if (!span->transliteration().empty()) {  // the next decode would make the old text of it
     span->clear_transliteration();
     span->clear_touch_data();
   }

@@ -28,6 +28,7 @@ TEST(SelectionRecapitalizationTransformerTest, GoesInCircles) {
       {"[<iPhone>]", "[<iphone>]", "[<Iphone>]", "[<IPHONE>]", "[<iPhone>]"},
       {"[<a>]", "[<A>]", "[<a>]"},
       {"[<I>]", "[<i>]", "[<I>]"},
+      {"[<GROẞ>]", "[<groß>]", "[<Groß>]", "[<GROẞ>]"},
       {"[h<éllo| |w>orld]", "[h|<Éllo W>|orld]", "[h|<ÉLLO W>|orld]"},
       {"[hello<| |world>]", "[hello|< World>]"},
       {"[hel^lo]", "[hel^lo]"},
