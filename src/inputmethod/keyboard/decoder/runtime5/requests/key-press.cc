@@ -23,9 +23,8 @@ namespace {
 constexpr int kDeleteKey = 8;
 constexpr int kMaxDeletedWordLength = 10;  // in characters
 
-// Whether a held backspace deletes a word at this repeat.
+// Whether a backspace that deletes words by now does so at this repeat.
 bool IsWordDeleteDue(const DecodingContext& params, int repeat) {
-  if (repeat < params.word_delete_start_repeat()) return false;
   if (repeat >= params.word_delete_every_repeat()) return true;
   const int period = params.word_delete_repeat_period();
   return period <= 0 || repeat % period == 0;
