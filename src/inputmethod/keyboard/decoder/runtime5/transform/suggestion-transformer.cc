@@ -67,7 +67,9 @@ void SuggestionTransformer::Transform(InputContext* context, int candidate_id) c
     return ApplyPunctuation(candidate, context);
   }
 
+  const bool was_finished = position->span < context->start_of_composing_span_index();
   ApplyCandidate(position->span, position->candidate, context);
+  if (was_finished) return;  // the user has gone on typing behind it
   // A candidate for the first part of the text leaves the rest to be typed on.
   const bool rest_is_typed = candidate.partial_selection_length() > 0 &&
                              context->start_of_composing_span_index() > position->span;

@@ -109,6 +109,18 @@ TEST_F(SuggestionTransformerTest, RemembersWhatWasThere) {
   EXPECT_TRUE(context_.spans(0).at_cut_edge());
 }
 
+// The host still shows the suggestions for it.
+TEST_F(SuggestionTransformerTest, APickForAFinishedWordLeavesTheNextOneAlone) {
+  for (const std::string rest : {"| |[y^]", "|[^]", "| |[^]|you"}) {
+    context_ = ContextOf("hello" + rest);
+    TextSpan* const span = context_.mutable_spans(0);
+    span->set_segment_id(3);
+    *span->add_candidates() = Candidate("help", DecodedCandidate::KIND_WORD);
+    span->mutable_candidates(0)->set_candidate_id(7);
+    EXPECT_EQ(PickAgain(), "help" + rest);
+  }
+}
+
 TEST_F(SuggestionTransformerTest, PunctuationTakesItsPlace) {
   const struct {
     std::string_view before, mark, after;
