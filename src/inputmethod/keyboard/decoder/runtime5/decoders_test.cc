@@ -236,6 +236,17 @@ TEST_F(DecodersTest, ChangesWithinTheText) {
   EXPECT_EQ(client_->suggestions(), suggestions);
 }
 
+// "İ" is one byte longer than "i".
+TEST_F(DecodersTest, APickedWordKeepsAllLettersBehindAnotherCapital) {
+  Model turkish;
+  turkish.language = "tr";
+  turkish.words = {{"izmir", 100}, {"iyi", 50}};
+  Open({turkish});
+  client_->Type("İzmir");
+  ASSERT_TRUE(client_->Pick("İzmir"));
+  EXPECT_EQ(client_->text(), "İzmir ");
+}
+
 TEST_F(DecodersTest, TheCursorBackInAWordFindsItsCandidates) {
   Open({Model()});
   for (const size_t cursor : {0, 2, 5}) {

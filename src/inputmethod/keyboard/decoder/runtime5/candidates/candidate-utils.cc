@@ -49,6 +49,20 @@ bool RebuildAlignment(DecodedCandidate* candidate) {
   return true;
 }
 
+bool ReplaceCandidateText(const std::string& text, DecodedCandidate* candidate) {
+  if (text.size() != candidate->text().size()) {
+    AlignmentEntry* piece = nullptr;
+    for (auto& entry : *candidate->mutable_alignment()) {
+      if (entry.kind() != AlignmentEntry::ALIGNMENT_TEXT) continue;
+      if (piece != nullptr) return false;
+      piece = &entry;
+    }
+    if (piece != nullptr) piece->set_count(text.size());
+  }
+  candidate->set_text(text);
+  return true;
+}
+
 bool IsMultiWordCandidate(const DecodedCandidate& candidate) {
   int groups = 0;
   for (CandidateAlignmentIterator it(candidate, AlignmentEntry::ALIGNMENT_END); !it.done();

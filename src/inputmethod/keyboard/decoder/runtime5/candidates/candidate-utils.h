@@ -38,6 +38,10 @@ void CandidateFromComposingSpans(const InputContext& context, DecodedCandidate* 
 
 // Makes a candidate without alignment one word over one span; false when it has one.
 bool RebuildAlignment(DecodedCandidate* candidate);
+
+// Gives the candidate its text in another case. A single word takes one of any length; false, and
+// nothing changes, when the text does not fit the alignment of several.
+bool ReplaceCandidateText(const std::string& text, DecodedCandidate* candidate);
 // It has two span groups or more.
 bool IsMultiWordCandidate(const DecodedCandidate& candidate);
 // One of its span groups covers several spans.

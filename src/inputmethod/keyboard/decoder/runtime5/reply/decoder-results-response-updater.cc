@@ -9,7 +9,6 @@
 #include "inputmethod/keyboard/decoder/base/text-span.h"
 #include "inputmethod/keyboard/decoder/inputcontext/ic-utils.h"
 #include "inputmethod/keyboard/decoder/proto/language-model-descriptor.pb.h"
-#include "inputmethod/keyboard/decoder/runtime5/candidates/candidate-alignment.h"
 #include "inputmethod/keyboard/decoder/runtime5/candidates/candidate-utils.h"
 #include "inputmethod/keyboard/decoder/runtime5/keycorrection/key-correction-manager.h"
 #include "inputmethod/keyboard/decoder/runtime5/language/language-utils-interface.h"
@@ -48,22 +47,6 @@ bool IsInHistory(std::string_view text, const TextSpan& span) {
     if (version->text() == text) return true;
   }
   return false;
-}
-
-// Gives the candidate another text. A single word takes one of any length; false when the text does
-// not fit the alignment of several.
-bool ReplaceText(const std::string& text, DecodedCandidate* candidate) {
-  if (text.size() != candidate->text().size()) {
-    AlignmentEntry* piece = nullptr;
-    for (auto& entry : *candidate->mutable_alignment()) {
-      if (entry.kind() != AlignmentEntry::ALIGNMENT_TEXT) continue;
-      if (piece != nullptr) return false;
-      piece = &entry;
-    }
-    if (piece != nullptr) piece->set_count(text.size());
-  }
-  candidate->set_text(text);
-  return true;
 }
 
 void MoveTo(int index, const DecodedCandidate* candidate, TextSpan* span) {
@@ -232,8 +215,9 @@ void DecoderResultsResponseUpdater::AddTypedText() {
     }
     if (Normalize(result.text()) != text) continue;
     // The decoder knows the typed text: its scores are what a correction is compared with.
-    if (!result.alignment().empty()) typed_candidate_->clear_alignment();
     DecodedCandidate merged = result;
+    if (!ReplaceCandidateText(text, &merged)) merged.clear_alignment();
+    if (!merged.alignment().empty()) typed_candidate_->clear_alignment();
     merged.MergeFrom(*typed_candidate_);
     *typed_candidate_ = std::move(merged);
     span_->set_locale_id(typed_candidate_->locale_id());
@@ -393,7 +377,7 @@ DecodedCandidate* DecoderResultsResponseUpdater::AddResult(const DecodedCandidat
     return nullptr;
   }
   DecodedCandidate* candidate = AddCopy(result, result.kind());
-  if (!ReplaceText(text, candidate)) {
+  if (!ReplaceCandidateText(text, candidate)) {
     LOG(ERROR) << "normalization length difference in multi-word candidate:" << text.size()
                << " vs. " << result.text().size();
   }

@@ -6,6 +6,7 @@
 #include "inputmethod/keyboard/decoder/base/text-span.h"
 #include "inputmethod/keyboard/decoder/inputcontext/ic-utils.h"
 #include "inputmethod/keyboard/decoder/runtime5/android-decoder-wrapper.h"
+#include "inputmethod/keyboard/decoder/runtime5/candidates/candidate-utils.h"
 #include "inputmethod/keyboard/decoder/runtime5/language/language-utils-delegator.h"
 #include "inputmethod/keyboard/decoder/runtime5/learning/vocabulary-store.h"
 #include "inputmethod/keyboard/decoder/runtime5/params/decoding-context.h"
@@ -94,7 +95,7 @@ OverrideDecodedCandidatesResponse AndroidDecoderWrapper::OverrideDecodedCandidat
           VLOG(2) << "Remove duplicate capitalized text: " << text;
           continue;
         }
-        candidate.set_text(text);
+        ReplaceCandidateText(text, &candidate);
       }
     }
     if (candidate.candidate_id() == 0) candidate.set_candidate_id(NextCandidateId(context));
