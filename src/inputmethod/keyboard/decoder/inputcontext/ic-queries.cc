@@ -1,3 +1,5 @@
+#include <unicode/uchar.h>
+
 #include <algorithm>
 #include <vector>
 
@@ -48,6 +50,13 @@ std::vector<int32_t> CodepointsBackFromCursor(const InputContext& context, int m
     }
   }
   return result;
+}
+
+// Whether a joiner between them makes the two one character. Many scripts use joiners in words,
+// also at the end of one.
+bool AreJoined(int32_t before, int32_t after) {
+  if (!IsStandaloneEmoji(after)) return u_isalpha(after);
+  return IsStandaloneEmoji(before) || IsEmojiModifier(before);
 }
 
 }  // namespace
@@ -227,7 +236,8 @@ int NumCodepointsInLastCharacter(const InputContext& context) {
   while (count < size) {
     if (IsCombiningOrVariationMark(back[count - 1]) || IsTagCharacter(back[count - 1])) {
       ++count;
-    } else if (count < size - 1 && IsZeroWidthJoiner(back[count])) {
+    } else if (count < size - 1 && IsZeroWidthJoiner(back[count]) &&
+               AreJoined(back[count + 1], back[count - 1])) {
       count += 2;
     } else {
       break;

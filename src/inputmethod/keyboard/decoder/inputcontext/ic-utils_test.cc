@@ -218,6 +218,9 @@ TEST(IcQueriesTest, OneBackspaceRemovesOneCharacter) {
       {"[한^]", 1},
       {"[क्षि^]", 1},
       {"[e\u0301^x]", 2},
+      {"[ශ්\u200Dර^]", 3},
+      {"[क्\u200D| ^]", 1},
+      {"[क्\u200D😀^]", 1},
   };
   for (const auto& c : kCases) {
     EXPECT_EQ(NumCodepointsInLastCharacter(ContextOf(c.text)), c.codepoints) << c.text;
