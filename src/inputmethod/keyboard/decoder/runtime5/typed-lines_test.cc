@@ -518,6 +518,11 @@ TEST_F(TypedLinesTest, ALetterFromAPopupBelongsToItsWord) {
   client_->Press(key);
   client_->Type("ow ");
   EXPECT_EQ(client_->text(), "yours tomorrow ");
+  // Who sends more than a letter means it.
+  key.set_text("teh");
+  client_->Press(key);
+  client_->Type(" ");
+  EXPECT_EQ(client_->text(), "yours tomorrow teh ");
 }
 
 // The letters behind a full stop become one word with what stood before it, which nobody has typed.

@@ -113,27 +113,22 @@ class KeyPressTransformer::Rules {
   }
 
   void Insert() {
-    if (!HasLettersAsText()) return InsertKey(key_, language_, *params_, logger_, context_);
-    KeyPress letter = key_;
-    letter.touch_point.clear_text();
-    ForgetPlace(&letter.touch_point);
-    for (const int32_t code : CodepointsFromUtf8(key_.touch_point.text())) {
-      letter.code = code;
-      letter.touch_point.set_tapped_code(code);
-      InsertKey(letter, language_, *params_, logger_, context_);
-    }
+    TakeLetterFromPopup();
+    InsertKey(key_, language_, *params_, logger_, context_);
   }
 
-  // Letters from a popup may come as text. They belong to the word that is being typed, like those
-  // from keys of their own.
-  bool HasLettersAsText() const {
+  // It may come as text. The word is corrected like others if it is a key, though not touched there.
+  void TakeLetterFromPopup() {
     if (!key_.has_text() || key_.touch_point.has_tapped_code() || key_.is_separator ||
         is_mode(KeyboardRuntimeParams::KEYBOARD_MODE_TRANSLITERATION)) {
-      return false;
+      return;
     }
     const std::vector<int32_t> text = CodepointsFromUtf8(key_.touch_point.text());
-    return std::none_of(text.begin(), text.end(),
-                        [this](int32_t code) { return language_.IsSeparator(code); });
+    if (text.size() != 1 || language_.IsSeparator(text[0])) return;
+    key_.code = text[0];
+    key_.touch_point.set_tapped_code(text[0]);
+    key_.touch_point.clear_text();
+    ForgetPlace(&key_.touch_point);
   }
 
   // Rules: each returns whether the key press is done with.
