@@ -402,6 +402,24 @@ TEST_F(DecodersTest, AHeldBackspaceDeletesWords) {
   EXPECT_EQ(client_->text(), "hello worl");
 }
 
+// The word may be longer or shorter than the keys that it was made from.
+TEST_F(DecodersTest, AHeldBackspaceDeletesTransliteratedWords) {
+  Open({Model()});
+  KeyboardRuntimeParams params = fixtures::UsualRuntimeParams();
+  params.set_keyboard_mode(KeyboardRuntimeParams::KEYBOARD_MODE_TRANSLITERATION);
+  params.set_word_delete_on_repeat(true);
+  client_->SetParams(params);
+  for (const std::string keys : {"helo", "helllo"}) {
+    for (const bool suggests : {true, false}) {
+      client_->OpenField("good ");
+      client_->set_suggests(suggests);
+      client_->Type(keys);
+      client_->Backspace(/*held=*/1);
+      EXPECT_EQ(client_->text(), "good ") << keys << suggests;
+    }
+  }
+}
+
 TEST_F(DecodersTest, AModelThatCannotBeLoadedLeavesTheOthersAlone) {
   Open({Model()});
   EXPECT_FALSE(client_->LoadModel("de", "/nowhere"));

@@ -14,6 +14,7 @@
 #include "inputmethod/keyboard/decoder/runtime5/transform/delete-transformer.h"
 #include "inputmethod/keyboard/decoder/runtime5/transform/key-press-transformer.h"
 #include "inputmethod/keyboard/decoder/runtime5/transform/revert-transformer.h"
+#include "inputmethod/keyboard/decoder/runtime5/transform/span-edits.h"
 #include "util/utf8/utf8.h"
 
 namespace keyboard {
@@ -143,6 +144,7 @@ bool AndroidDecoderWrapper::HandleWordDelete(int repeat, DecoderResponseMetadata
     return true;
   }
   metadata->set_delete_skipped(false);
+  KeepTypedKeysAtCursor(context);
   parts_.language_utils->SplitCursorSpanIntoWords(context);
   const std::string text = GetTextPrecedingCursor(*context);
   VLOG(3) << "text preceding cursor: ~" << text << "~";
@@ -152,7 +154,9 @@ bool AndroidDecoderWrapper::HandleWordDelete(int repeat, DecoderResponseMetadata
   }
   const int count = std::min(Utf8CodepointCount(text), kMaxDeletedWordLength);
   VLOG(3) << "sending " << count << " codepoints to delete transformer";
-  parts_.deletion->Transform(context, count);
+  // Of a transliterated word the text counts, which may have other letters than there were keys.
+  if (!HasSelection(*context)) SelectBeforeCursor(count, context);
+  parts_.deletion->Transform(context, 0);
   return true;
 }
 
