@@ -209,10 +209,8 @@ bool StreamingDecoder::Decode(InputContext* context, Candidates* candidates,
   if (candidates != nullptr) candidates->Clear();
   const int start = context->start_of_composing_span_index();
   const int end = context->end_of_composing_span_index();
-  if (decoders_.empty() || start < 0 || start >= end || end > context->spans_size()) return false;
-  // The composing region may shrink to its last span, and must not leave a selection outside.
-  if (context->start_of_selection_span_index() != context->end_of_selection_span_index() ||
-      context->end_of_selection_span_index() < end - 1) {
+  if (decoders_.empty() || start < 0 || start >= end || end > context->spans_size() ||
+      context->start_of_selection_span_index() != context->end_of_selection_span_index()) {
     return false;
   }
   const Timer timer;

@@ -25,10 +25,14 @@ void IsolateSelection(InputContext* context) {
   }
   const int start = context->start_of_selection_span_index();
   const int end = context->end_of_selection_span_index();
-  if (start == end) return;
-  MergeFollowingSpans(start, end - start, /*keep_last_candidates=*/false, context);
-  // A gesture with a tap behind it would look like one that goes on.
-  DropStrayTouches(context->mutable_spans(start));
+  if (start < end) {
+    MergeFollowingSpans(start, end - start, /*keep_last_candidates=*/false, context);
+    // A gesture with a tap behind it would look like one that goes on.
+    DropStrayTouches(context->mutable_spans(start));
+  }
+  // Suggestions for a word of which it is a part would go to what is left behind it.
+  context->set_start_of_composing_span_index(start);
+  context->set_end_of_composing_span_index(start + 1);
 }
 
 std::string NextCase(const LanguageUtilsInterface& language_utils, const std::string& current,

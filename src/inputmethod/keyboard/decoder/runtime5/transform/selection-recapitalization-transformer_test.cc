@@ -29,8 +29,8 @@ TEST(SelectionRecapitalizationTransformerTest, GoesInCircles) {
       {"[<a>]", "[<A>]", "[<a>]"},
       {"[<I>]", "[<i>]", "[<I>]"},
       {"[<GROẞ>]", "[<groß>]", "[<Groß>]", "[<GROẞ>]"},
-      {"[h<éllo| |w>orld]", "[h|<Éllo W>|orld]", "[h|<ÉLLO W>|orld]"},
-      {"[hello<| |world>]", "[hello|< World>]"},
+      {"[h<éllo| |w>orld]", "h|[<Éllo W>]|orld", "h|[<ÉLLO W>]|orld"},
+      {"[hello<| |world>]", "hello|[< World>]"},
       {"[hel^lo]", "[hel^lo]"},
   };
   for (const auto& lines : kLines) {
