@@ -27,7 +27,7 @@ constexpr int kBackspace = 8;
 // in capitals writes words like others.
 bool EndsInAbbreviation(const std::string& text) {
   static const RE2* const pattern =
-      new RE2("(^|[^A-Z] ([^a-z ]+ )?)([^A-Za-z ]*[A-Z]){2,4}[^A-Za-z ]*$");
+      new RE2(R"((^|[^A-Z]\s([^a-z\s]+\s)?)([^A-Za-z\s]*[A-Z]){2,4}[^A-Za-z\s]*\z)");
   return RE2::PartialMatch(text, *pattern);
 }
 
@@ -41,6 +41,7 @@ KeyboardDecoderParams SessionParams(const std::vector<std::string>& languages) {
     language->set_separator_characters(" \n.,!?:;\"()[]");
     language->set_connector_characters(".,!?:;)]");
     language->set_sentence_end_characters(".!?");
+    language->set_sentence_start_characters("\n");
     language->set_word_internal_characters("'-");
     language->set_punctuation_suggestions(".,?!");
     language->set_uses_word_separators(true);

@@ -175,6 +175,7 @@ TEST_F(DecodersTest, FollowsTheSettings) {
       {full_stop_for_two_spaces, "help.  ", "help.  ", "good"},
       {capitalize, "help. ", "help. ", "Good"},
       {capitalize, "help. {good}{night}", "help. Good night", "night"},
+      {capitalize, "help\n{good}{night}", "help\nGood night", "night"},
       {capitalize, "help: {good}{night}", "help: good night", "night"},
       {no_typed_text, "gello", "gello", "hello"},
       {keep_taken_back_correction, "gello <", "hello", "hello"},

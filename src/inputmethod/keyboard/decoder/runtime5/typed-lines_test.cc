@@ -243,6 +243,7 @@ TEST_F(TypedLinesTest, KeepsWordsWithDigits) {
 TEST_F(TypedLinesTest, KeepsAbbreviations) {
   const std::pair<std::string_view, std::string_view> kCases[] = {
       {"the UN and IQ thw ", "the UN and IQ the "},
+      {"see you\nIQ thw ", "see you\nIQ the "},
       {"see NYt\b today ", "see NY today "},
       {"can I DM the UK PM ", "can I DM the UK PM "},
       {"I WNAT TO SEE YOU TOMOROW AT TEH PARTY ", "I WANT TO SEE YOU TOMORROW AT THE PARTY "}};

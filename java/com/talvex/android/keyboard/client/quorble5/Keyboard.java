@@ -60,7 +60,8 @@ final class Keyboard {
    * writes words like others.
    */
   private static final Pattern ABBREVIATION =
-      Pattern.compile("(^|[^A-Z] ([^a-z ]+ )?)([^A-Za-z ]*[A-Z]){2,4}[^A-Za-z ]*$");
+      Pattern.compile(
+          "(^|[^A-Z]\\s([^a-z\\s]+\\s)?)([^A-Za-z\\s]*[A-Z]){2,4}[^A-Za-z\\s]*\\z");
 
   private final KeyboardLayout layout = makeLayout();
   private TextField field = new TextField("");
@@ -426,6 +427,7 @@ final class Keyboard {
         .setSeparatorCharacters(" \n.,!?:;\"()[]")
         .setConnectorCharacters(".,!?:;)]")  // a space stands between them and a word
         .setSentenceEndCharacters(".!?")
+        .setSentenceStartCharacters("\n")
         .setWordInternalCharacters("'-")
         .setPunctuationSuggestions(".,?!")
         .setUsesWordSeparators(true)
