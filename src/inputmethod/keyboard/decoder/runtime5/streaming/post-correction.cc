@@ -109,9 +109,7 @@ void PostCorrection::PostProcessCandidates(InputContext* context, Candidates* ca
   const int end = context->end_of_composing_span_index();
   const int old_start = context->start_of_composing_span_index();
   const std::string composing_text = JoinComposingTexts(*context);
-  const std::vector<TypedWord> typed_words = TypedWords(*context);
   for (DecodedCandidate& candidate : *candidates) {
-    ApplyEditPenalties(*context, typed_words, &candidate);
     const std::string text = candidate.text();
     TrimToRecentSpans(*context, in_.run_start, window, &candidate);
     if (candidate.text() != text &&
@@ -121,11 +119,12 @@ void PostCorrection::PostProcessCandidates(InputContext* context, Candidates* ca
   }
   const int num_replaced = ReplaceNanScores(candidates);
   if (num_replaced > 0) LOG(WARNING) << num_replaced << " Nan scores replaced";
-  // Among equals, what was typed comes first.
-  std::stable_partition(
-      candidates->pointer_begin(), candidates->pointer_end(),
-      [&](const DecodedCandidate* candidate) { return candidate->text() == composing_text; });
-  SortByScore(candidates);
+  // Best first, and among equals what was typed.
+  std::stable_sort(candidates->pointer_begin(), candidates->pointer_end(),
+                   [&](const DecodedCandidate* a, const DecodedCandidate* b) {
+                     if (a->score() != b->score()) return a->score() > b->score();
+                     return a->text() == composing_text && b->text() != composing_text;
+                   });
   RemoveDuplicateCandidates(candidates);
   if (candidates->size() > 1) {
     PruneCandidates(context->spans(old_start).starts_sentence(), composing_text, candidates);
@@ -154,6 +153,13 @@ void PostCorrection::PostProcessCandidates(InputContext* context, Candidates* ca
     for (int i = end - num_spans; i < end; ++i) {
       if (context->spans(i).is_separator()) context->mutable_spans(i)->set_segment_id(0);
     }
+  }
+}
+
+void PostCorrection::PriceEdits(const InputContext& context, Candidates* candidates) const {
+  const std::vector<TypedWord> typed_words = TypedWords(context);
+  for (DecodedCandidate& candidate : *candidates) {
+    ApplyEditPenalties(context, typed_words, &candidate);
   }
 }
 

@@ -36,9 +36,12 @@ class PostCorrection {
 
   explicit PostCorrection(const Inputs& inputs) : in_(inputs) {}
 
-  // Prices, sorts and thins out the candidates. Where the best one corrects earlier words, the
-  // composing region grows over them; otherwise all are cut down to the last word, or to letters
-  // and the gesture right behind them.
+  // Charges the candidates for what they change of the typed text.
+  void PriceEdits(const InputContext& context, Candidates* candidates) const;
+
+  // Sorts and thins out candidates that have been priced. Where the best one corrects earlier
+  // words, the composing region grows over them; otherwise all are cut down to the last word, or to
+  // letters and the gesture right behind them.
   void PostProcessCandidates(InputContext* context, Candidates* candidates) const;
 
   // Whether the best candidate for several words may take their place.

@@ -45,9 +45,9 @@ std::string_view StreamingDecoder::WordSeparator() const {
   return language_utils_->UsesWordSeparators() ? " " : "";
 }
 
-void StreamingDecoder::BuildCandidates(const Hypotheses& hypotheses, const fst::Reading& reading,
-                                       const InputContext& context, Candidates* candidates) const {
-  const std::string& typed = reading.first;
+bool StreamingDecoder::BuildCandidates(const Hypotheses& hypotheses, const Input& input,
+                                       const InputContext& context, Candidates* candidates) {
+  const std::string& typed = input.reading.first;
   const std::string_view separator = WordSeparator();
   candidates->Clear();
   for (const FstDecoderHypothesis& hypothesis : hypotheses) {
@@ -78,6 +78,8 @@ void StreamingDecoder::BuildCandidates(const Hypotheses& hypotheses, const fst::
     if (hypothesis.raw_key) candidate->set_kind(DecodedCandidate::KIND_READING_PART);
     CopyHypothesisAttributes(hypothesis, candidate);
   }
+  MakePostCorrection().PriceEdits(context, candidates);
+  return FilterBadCandidates(input.context_text, candidates);
 }
 
 // Bad words
@@ -103,13 +105,18 @@ bool StreamingDecoder::IsBadCandidateImpl(const DecodedCandidate& candidate,
 
 bool StreamingDecoder::FilterBadCandidates(std::string_view context_text, Candidates* candidates) {
   if (candidates->empty()) return false;
+  float best_bad = -kInfinity, best_good = -kInfinity;
   const auto is_bad = [&](const DecodedCandidate& candidate) REQUIRES(mutex_) {
-    return IsBadCandidateImpl(candidate, context_text, /*allow_user_words=*/true);
+    const bool bad = IsBadCandidateImpl(candidate, context_text, /*allow_user_words=*/true);
+    float& best = bad ? best_bad : best_good;
+    best = std::max(best, candidate.score());
+    return bad;
   };
   const bool bad_top = is_bad((*candidates)[0]);
   candidates->erase(std::remove_if(candidates->begin() + 1, candidates->end(), is_bad),
                     candidates->end());
-  if (!bad_top) return false;
+  // Typed text that is no word of the model stands last, but may lead by its score.
+  if (!bad_top) return best_bad > best_good;
   if (android_params_.drop_bad_top_candidate()) {
     candidates->DeleteSubrange(0, 1);
   } else if (candidates->size() > 1) {

@@ -268,19 +268,8 @@ bool StreamingDecoder::MakeCandidates(const Input& input, InputContext* context,
   const float pull = experiment_params_.marked_score_pull();
   if (pull > 0) PullTowardsLiteral(pull, &hypotheses);
 
-  BuildCandidates(hypotheses, input.reading, *context, candidates);
   const PostCorrection post_correction = MakePostCorrection();
-  const int num_built = candidates->size();
-  bool bad_top = FilterBadCandidates(input.context_text, candidates);
-  if (!bad_top && candidates->size() < num_built) {
-    // Text that is no word of the model comes last until the edits count. It may lead then.
-    InputContext ranked_context = *context;
-    Candidates ranked;
-    BuildCandidates(hypotheses, input.reading, *context, &ranked);
-    post_correction.PostProcessCandidates(&ranked_context, &ranked);
-    bad_top = !ranked.empty() &&
-              IsBadCandidateImpl(ranked[0], input.context_text, /*allow_user_words=*/true);
-  }
+  const bool bad_top = BuildCandidates(hypotheses, input, *context, candidates);
   EraseShortLiteralCandidates(Utf8CodepointCount(input.reading.first), candidates);
   post_correction.PostProcessCandidates(context, candidates);
 
@@ -289,8 +278,7 @@ bool StreamingDecoder::MakeCandidates(const Input& input, InputContext* context,
     min_candidates = std::max(min_candidates, decoder->GetFstModelParams().min_candidates());
   }
   if (candidates->size() < min_candidates) {
-    BuildCandidates(last_results_->hypotheses(), input.reading, *context, candidates);
-    FilterBadCandidates(input.context_text, candidates);
+    BuildCandidates(last_results_->hypotheses(), input, *context, candidates);
     post_correction.PostProcessCandidates(context, candidates);
   }
 
@@ -400,8 +388,7 @@ void StreamingDecoder::UpdateStreamingState(int count, InputContext* context,
   }
   const Input input = PrepareInput(context);
   AddPartialSelections(count, input);
-  BuildCandidates(last_results_->hypotheses(), input.reading, *context, candidates);
-  FilterBadCandidates(input.context_text, candidates);
+  BuildCandidates(last_results_->hypotheses(), input, *context, candidates);
   MakePostCorrection().PostProcessCandidates(context, candidates);
   partial_commits_.MapCandidateTouchCounts(candidates);
   FinishDecode(/*bad_top=*/false, context, candidates);

@@ -155,12 +155,12 @@ class StreamingDecoder : public AndroidDecoderInterface {
   // What becomes of the candidates of every decode: streaming-candidates.cc
 
   std::string_view WordSeparator() const;
-  void BuildCandidates(const Hypotheses& hypotheses, const fst::Reading& reading,
-                       const InputContext& context, Candidates* candidates) const REQUIRES(mutex_);
+  // With what their edits cost, and without bad words. Answers whether one of those led.
+  bool BuildCandidates(const Hypotheses& hypotheses, const Input& input,
+                       const InputContext& context, Candidates* candidates) REQUIRES(mutex_);
   void ConvertAll(const Hypotheses& hypotheses, Candidates* candidates) const;
   bool IsBadCandidateImpl(const DecodedCandidate& candidate, std::string_view preceding_text,
                           bool allow_user_words) REQUIRES(mutex_);
-  // Whether a bad candidate led the list.
   bool FilterBadCandidates(std::string_view context_text, Candidates* candidates) REQUIRES(mutex_);
   // Returns the best score that a removed candidate of the current language had.
   float ApplyLanguageMarks(Candidates* candidates) const REQUIRES(mutex_);
