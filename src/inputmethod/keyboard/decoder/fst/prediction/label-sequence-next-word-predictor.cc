@@ -159,9 +159,9 @@ void LabelSequenceNextWordPredictor::Search(int32_t state, const NbestRecord& co
     WeightDiscounter::Cursor next_discounts = discounts;
     next_discounts.Descend(arc.olabel);
     const float cost = arc.weight.Value() + next_discounts.Value();
-    if (std::isinf(cost)) continue;  // the model forbids the word
     const NbestRecord next_costs = {costs.cost + cost, costs.graph_cost + cost, costs.token_index,
                                     costs.next_state};
+    if (std::isinf(next_costs.cost)) continue;  // the model forbids the word
     if (kind == Kind::kWord) {
       nbest->Insert(*prefix, next_costs);
     } else {

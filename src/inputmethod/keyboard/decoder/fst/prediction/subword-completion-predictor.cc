@@ -1,7 +1,6 @@
 #include "inputmethod/keyboard/decoder/fst/prediction/subword-completion-predictor.h"
 
 #include <algorithm>
-#include <cmath>
 #include <memory>
 #include <optional>
 #include <utility>
@@ -131,7 +130,6 @@ void SubwordCompletionPredictor::AddCompletions(int32_t state, const LabelSequen
     discounted.cost += discounts.Value();
     discounted.graph_cost += discounts.Value();
   }
-  if (std::isinf(discounted.cost)) return;  // the model forbids words that begin so
   next_words_.AddPredictionsFromState(lm_state, word, discounted, discounts, nbest);
 }
 

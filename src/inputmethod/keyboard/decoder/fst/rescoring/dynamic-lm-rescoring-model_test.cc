@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cmath>
 #include <map>
 #include <optional>
@@ -160,7 +161,7 @@ TEST(UserModelInCharacterModelTest, SpellingCostsWhatTheWholeWordDoes) {
   }
 }
 
-// The model proposes no word that it forbids. The user may type it, and nothing else changes.
+// The model proposes no word that it forbids. The user may type and teach it like any other.
 TEST(UserModelInCharacterModelTest, ForbiddenWordsAreOnlyTyped) {
   FstModelParams params = fixtures::SmallModelParams();
   params.set_lm_type(fst::CHAR_LM);
@@ -168,22 +169,32 @@ TEST(UserModelInCharacterModelTest, ForbiddenWordsAreOnlyTyped) {
   const fixtures::KeyboardModel parts = fixtures::BuildCharacterModel(fixtures::SmallWordCounts());
   const fixtures::TemporaryDirectory directory;
   ASSERT_TRUE(fixtures::WriteKeyboardModel(parts, params, directory.path()));
-  const auto model = FstModel::LoadFromDirectory(directory.path());
   std::string he;
   for (const char* letter : {"h", "e"}) he += static_cast<char>(parts.Label(letter));
-  model->set_weight_discounter(
-      std::make_unique<WeightDiscounter>(1, std::map<std::string, uint8_t>{{he, 254}}));
-  auto user_model = MakeUserModel();
-  Typist::Parts typist_parts;
-  typist_parts.user_model = &user_model;
-  const auto typist = Typist::Create(*model, std::move(typist_parts));
-  const auto typed = Candidates(typist.get(), "good", "held");
-  EXPECT_EQ(typed.front().first, "held");
-  typist->Learn("good held", 3);
-  EXPECT_EQ(Candidates(typist.get(), "good", "held"), typed);
-  for (const auto& [word, cost] : typist->Predict(9)) EXPECT_NE(word, "held") << cost;
-  const auto completed = typist->Type(Taps("he"), /*with_completions=*/true);
-  for (const auto& h : completed.hypotheses()) EXPECT_TRUE(std::isfinite(h.score())) << h.text;
+
+  std::vector<std::vector<std::pair<std::string, float>>> answers[2];
+  for (const bool forbids : {false, true}) {
+    const auto model = FstModel::LoadFromDirectory(directory.path());
+    if (forbids) {
+      model->set_weight_discounter(
+          std::make_unique<WeightDiscounter>(1, std::map<std::string, uint8_t>{{he, 254}}));
+    }
+    auto user_model = MakeUserModel();
+    Typist::Parts typist_parts;
+    typist_parts.user_model = &user_model;
+    const auto typist = Typist::Create(*model, std::move(typist_parts));
+    answers[forbids].push_back(Candidates(typist.get(), "good", "held"));
+    typist->Learn("good held", 3);
+    answers[forbids].push_back(Candidates(typist.get(), "good", "hekd"));
+    EXPECT_EQ(answers[forbids].back().front().first, "held");
+    const auto predictions = typist->Predict(9);
+    EXPECT_EQ(std::any_of(predictions.begin(), predictions.end(),
+                          [](const auto& word) { return word.first == "held"; }),
+              !forbids);
+    const auto completed = typist->Type(Taps("he"), /*with_completions=*/true);
+    for (const auto& h : completed.hypotheses()) EXPECT_TRUE(std::isfinite(h.score())) << h.text;
+  }
+  EXPECT_EQ(answers[true], answers[false]);
 }
 
 // A model of whole words or segments with one of the user's, but no search.

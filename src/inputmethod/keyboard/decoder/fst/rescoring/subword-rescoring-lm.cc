@@ -188,12 +188,12 @@ void CharSubwordRescoringLm::AddMainLmScores(const Pieces& word, int32_t* lm_sta
     scores->push_back(kNoScore);
     return;
   }
-  if (discounter_ != nullptr) {
-    const float discount = discounter_->Discount(std::string(word.begin(), word.end()));
+  const float discount = discounter_ == nullptr
+                             ? 0
+                             : discounter_->Discount(std::string(word.begin(), word.end()));
+  if (std::isfinite(discount)) {  // what the model forbids, the user may teach like any other word
     for (int32_t i = 0; i < NumComponents() && i < static_cast<int32_t>(scores->size()); ++i) {
-      if ((*scores)[i] == kNoScore) continue;
-      // A word that the model forbids costs what it does without the user.
-      (*scores)[i] = std::isinf(discount) ? kNoScore : (*scores)[i] - discount;
+      if ((*scores)[i] != kNoScore) (*scores)[i] -= discount;
     }
   }
   scores->push_back(cost);
