@@ -27,7 +27,7 @@ constexpr int kBackspace = 8;
 // in capitals writes words like others.
 bool EndsInAbbreviation(const std::string& text) {
   static const RE2* const pattern =
-      new RE2(R"((^|[^A-Z]\s([^a-z\s]+\s)?)([^A-Za-z\s]*[A-Z]){2,4}[^A-Za-z\s]*\z)");
+      new RE2(R"((^|[^A-Z]\s([^a-z\s]{1,5}\s)?)([^A-Za-z\s]*[A-Z]){2,4}[^A-Za-z\s]*\z)");
   return RE2::PartialMatch(text, *pattern);
 }
 

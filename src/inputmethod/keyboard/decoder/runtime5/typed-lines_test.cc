@@ -246,6 +246,7 @@ TEST_F(TypedLinesTest, KeepsAbbreviations) {
       {"see you\nIQ thw ", "see you\nIQ the "},
       {"see NYt\b today ", "see NY today "},
       {"can I DM the UK PM ", "can I DM the UK PM "},
+      {"they want ANYTHING TEH ", "they want ANYTHING THE "},
       {"I WNAT TO SEE YOU TOMOROW AT TEH PARTY ", "I WANT TO SEE YOU TOMORROW AT THE PARTY "}};
   for (const auto& [keys, text] : kCases) {
     client_->OpenField();

@@ -61,7 +61,7 @@ final class Keyboard {
    */
   private static final Pattern ABBREVIATION =
       Pattern.compile(
-          "(^|[^A-Z]\\s([^a-z\\s]+\\s)?)([^A-Za-z\\s]*[A-Z]){2,4}[^A-Za-z\\s]*\\z");
+          "(^|[^A-Z]\\s([^a-z\\s]{1,5}\\s)?)([^A-Za-z\\s]*[A-Z]){2,4}[^A-Za-z\\s]*\\z");
 
   private final KeyboardLayout layout = makeLayout();
   private TextField field = new TextField("");
