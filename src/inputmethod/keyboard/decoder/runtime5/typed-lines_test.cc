@@ -337,6 +337,14 @@ TEST_F(TypedLinesTest, TransliteratesEachWordOnce) {
   EXPECT_TRUE(client_->Pick("your"));
   EXPECT_EQ(client_->text(), "see your ");
 
+  // Keys that make no word yet do not become the next one.
+  client_->OpenField("see ");
+  client_->Type("ß");
+  GetMoreSuggestionsRequest more;
+  *more.mutable_request_metadata() = client_->NextRequest();
+  client_->Apply(decoders_.GetMoreSuggestions(more).client_diff());
+  EXPECT_EQ(client_->text(), "see ");
+
   // New capitals are not in the keys.
   client_->OpenField();
   client_->Type("good");

@@ -141,7 +141,8 @@ void AndroidDecoderWrapper::SuggestionRun::Decode() {
 }
 
 void AndroidDecoderWrapper::SuggestionRun::FindMore() {
-  if (composing_text_.empty()) return PredictNextWords();
+  // Keys that are no text yet are a word, too: a next word would become their text.
+  if (composing_text_.empty() && LastSpan()->transliteration().empty()) return PredictNextWords();
   parts_.decoder->UpdateStreamingState(request_.num_candidates(), context_, &results_);
   composing_text_ = JoinComposingTexts(*context_);
 }
