@@ -221,8 +221,11 @@ void CommitTransformer::InsertAutospaceBeforeLastSpan(InputContext* context) con
   word->set_starts_sentence(true);
   if (decoding_context_->caps_mode() == KeyboardRuntimeParams::CAPS_MODE_SENTENCES &&
       language_utils_->IsLowerCase(word->text())) {
+    const int length = TextSpanCharLength(*word);
     word->set_text(language_utils_->ToTitleCase(word->text()));
-    PutCursorAtEnd(last, context);  // "ß" becomes two letters
+    // The capital of "ß" is two letters.
+    const int added = TextSpanCharLength(*word) - length;
+    SetCursor(last, context->end_of_selection_character_index() + added, context);
     DropAutocorrections(word);
   }
 }

@@ -89,14 +89,14 @@ TEST_F(CommitTransformerTest, CapitalizesAWordBehindDictatedPunctuation) {
   params_.set_caps_mode(KeyboardRuntimeParams::CAPS_MODE_SENTENCES);
   decoding_context_.SetRuntimeParams(params_);
   for (const int latest : {3, 4}) {
-    InputContext context = ContextOf("hello|.|[ß^]");  // title case has two letters
+    InputContext context = ContextOf("hello|.|[ß^a]");  // title case has two letters
     context.mutable_spans(0)->set_source(TextSpan::VOICE_IME);
     context.mutable_spans(0)->set_segment_id(3);
     context.set_segment_counter(latest);
     // Joined to one word, it would be an address.
     context.mutable_spans(1)->set_text("!");
     commit_.Transform(&context);
-    EXPECT_EQ(LineOf(context), latest == 3 ? "hello|!| |[Ss^]" : "hello|!|[ß^]");
+    EXPECT_EQ(LineOf(context), latest == 3 ? "hello|!| |[Ss^a]" : "hello|!|[ß^a]");
   }
 }
 

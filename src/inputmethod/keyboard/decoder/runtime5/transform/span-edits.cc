@@ -41,16 +41,6 @@ bool IsPendingDictation(const TextSpan& span) {
   return span.source() == TextSpan::VOICE_IME && span.segment_id() == 0;
 }
 
-void PutCursorAtEnd(int span_index, InputContext* context) {
-  const int length = TextSpanCharLength(context->spans(span_index));
-  if (context->start_of_selection_span_index() == span_index) {
-    context->set_start_of_selection_character_index(length);
-  }
-  if (context->end_of_selection_span_index() == span_index) {
-    context->set_end_of_selection_character_index(length);
-  }
-}
-
 void FitSelectionToSpans(InputContext* context) {
   if (!HasSelection(*context) || !IsValidFor(*context)) return;
   const int end = context->end_of_selection_span_index();

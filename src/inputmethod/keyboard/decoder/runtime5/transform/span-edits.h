@@ -26,9 +26,6 @@ void KeepTypedKeysAtCursor(InputContext* context);
 // Whether the span holds dictated text that the next update replaces.
 bool IsPendingDictation(const TextSpan& span);
 
-// Puts the cursor at the end of the span, if it is in there.
-void PutCursorAtEnd(int span_index, InputContext* context);
-
 // Draws the ends of a selection off the spans that they only touch.
 void FitSelectionToSpans(InputContext* context);
 

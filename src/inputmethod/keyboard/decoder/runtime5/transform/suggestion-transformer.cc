@@ -20,6 +20,17 @@ namespace keyboard {
 namespace decoder {
 namespace {
 
+// The cursor at the end of the span, if it is in there.
+void PutCursorAtEnd(int span_index, InputContext* context) {
+  const int length = TextSpanCharLength(context->spans(span_index));
+  if (context->start_of_selection_span_index() == span_index) {
+    context->set_start_of_selection_character_index(length);
+  }
+  if (context->end_of_selection_span_index() == span_index) {
+    context->set_end_of_selection_character_index(length);
+  }
+}
+
 // Dictated words that may still change stand before the span of the cursor, which has their
 // candidates. Returns how many spans are gone.
 int DeletePendingDictation(int cursor_span, InputContext* context) {
