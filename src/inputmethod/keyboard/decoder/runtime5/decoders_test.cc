@@ -353,6 +353,15 @@ TEST_F(DecodersTest, MorseSignsFindWords) {
   EXPECT_THAT(client_->suggestions(), testing::Contains("hello"));
   client_->Type("--- ");
   EXPECT_EQ(client_->suggestions().front(), "hello");
+
+  // They are no text themselves, nor do full stops follow a word.
+  client_->Pick("hello");
+  client_->Type(".");
+  EXPECT_EQ(client_->text(), "hello ");
+  client_->OpenField("😀");
+  client_->Select(0, 0);
+  client_->Type(".");
+  EXPECT_EQ(client_->field().text_before_cursor(), "");
 }
 
 TEST_F(DecodersTest, TheCursorFindsAWordThatGoesOnWithFullStops) {

@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <string>
 #include <utility>
 
 #include "base/logging.h"
@@ -29,6 +30,10 @@ bool IsWordDeleteDue(const DecodingContext& params, int repeat) {
   if (repeat >= params.word_delete_every_repeat()) return true;
   const int period = params.word_delete_repeat_period();
   return period <= 0 || repeat % period == 0;
+}
+
+std::string AllText(const InputContext& context) {
+  return JoinTexts(SpansBetween(context, 0, context.spans_size()));
 }
 
 const TextSpan* LastTextBeforeCursor(const InputContext& context) {
@@ -81,8 +86,12 @@ KeyPressResponse AndroidDecoderWrapper::OnKeyPress(const KeyPressRequest& reques
       }
       if (morse_action <= MORSE_ACTION_DELETE) morse_action = MORSE_ACTION_NONE;
     }
-    parts_.commit->Transform(context);
-    parts_.autospace->Transform(request.touch_data(), context);
+    // A Morse sign is no text yet, and no full stop.
+    if (mode != KeyboardRuntimeParams::KEYBOARD_MODE_MORSE ||
+        AllText(*edit.before) != AllText(*context)) {
+      parts_.commit->Transform(context);
+      parts_.autospace->Transform(request.touch_data(), context);
+    }
   }
   LearnFromInputContextChange(*edit.before, context);
 
