@@ -430,6 +430,22 @@ TEST_F(DecodersTest, AHeldBackspaceDeletesTransliteratedWords) {
   }
 }
 
+// The session does not ask for the text that it has forgotten before the keys are text again.
+TEST_F(DecodersTest, ABackspaceAmongTransliteratedKeysCounts) {
+  Open({Model()});
+  KeyboardRuntimeParams params = fixtures::UsualRuntimeParams();
+  params.set_keyboard_mode(KeyboardRuntimeParams::KEYBOARD_MODE_TRANSLITERATION);
+  params.set_prune_trigger_length(10);
+  params.set_prune_kept_length(5);
+  client_->SetParams(params);
+  client_->OpenField("good night you");
+  client_->Select(11, 11);
+  client_->Type("worl");
+  ASSERT_EQ(client_->text(), "good night worldyou");
+  client_->Type("\b");
+  EXPECT_EQ(client_->text(), "good night wordyou");
+}
+
 TEST_F(DecodersTest, AModelThatCannotBeLoadedLeavesTheOthersAlone) {
   Open({Model()});
   EXPECT_FALSE(client_->LoadModel("de", "/nowhere"));

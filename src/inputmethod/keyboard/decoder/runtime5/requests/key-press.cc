@@ -172,6 +172,9 @@ bool AndroidDecoderWrapper::HandleWordDelete(int repeat, DecoderResponseMetadata
 // Deleting goes on soon where the client has more text than the session.
 void AndroidDecoderWrapper::AskForMoreText(const InputContext& context,
                                            DecoderResponseMetadata* metadata) const {
+  // The text loses the letters of a deleted key with the next suggestions, unless it is parsed anew
+  // before.
+  if (IsCursorAtEndOfTypedSpan(context)) return;
   if (context.spans_size() > 0 && context.spans(0).at_cut_edge() &&
       NumCodepointsBeforeCursor(context) < parts_.decoding_context->pruned_context_min_length()) {
     metadata->set_needs_more_text(true);
