@@ -44,6 +44,19 @@ int DeletePendingDictation(int cursor_span, InputContext* context) {
   return cursor_span - start;
 }
 
+// The full stop of "a.m.", which became a span of its own when that was picked, goes with its word.
+void DeleteSplitSentenceEnd(int word_index, InputContext* context) {
+  if (word_index + 1 >= context->spans_size()) return;
+  const TextSpan& word = context->spans(word_index);
+  const TextSpan& mark = context->spans(word_index + 1);
+  const std::string& picked = mark.original_span().text();
+  if (mark.source() != TextSpan::PREDICTION || picked != word.original_span().text() ||
+      picked != word.text() + mark.text()) {
+    return;
+  }
+  DeleteSpan(word_index + 1, /*keep_deleted=*/false, context);
+}
+
 }  // namespace
 
 SuggestionTransformer::SuggestionTransformer(const LanguageUtilsInterface* language_utils,
@@ -79,6 +92,7 @@ void SuggestionTransformer::Transform(InputContext* context, int candidate_id) c
   }
 
   const bool was_finished = position->span < context->start_of_composing_span_index();
+  DeleteSplitSentenceEnd(position->span, context);
   ApplyCandidate(position->span, position->candidate, context);
   if (was_finished) return;  // the user has gone on typing behind it
   // A candidate for the first part of the text leaves the rest to be typed on.

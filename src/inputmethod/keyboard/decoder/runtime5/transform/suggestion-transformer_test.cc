@@ -119,6 +119,8 @@ TEST_F(SuggestionTransformerTest, APickForAFinishedWordLeavesTheNextOneAlone) {
     span->mutable_candidates(0)->set_candidate_id(7);
     EXPECT_EQ(PickAgain(), "help" + rest);
   }
+  EXPECT_EQ(Pick("[am^]", Candidate("a.m.", DecodedCandidate::KIND_WORD)), "a.m|.| |[^]");
+  EXPECT_EQ(PickAgain(), "a.m.| |[^]");
 }
 
 TEST_F(SuggestionTransformerTest, PunctuationTakesItsPlace) {
