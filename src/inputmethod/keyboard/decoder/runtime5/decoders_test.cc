@@ -614,6 +614,13 @@ TEST_F(DecodersTest, OffersShortcuts) {
   Type("Gn");
   EXPECT_TRUE(client_->Pick("Good night"));
   EXPECT_EQ(client_->text(), "Good night ");
+
+  // Held long enough, a backspace deletes words, not phrases.
+  KeyboardRuntimeParams params = fixtures::UsualRuntimeParams();
+  params.set_word_delete_on_repeat(true);
+  client_->SetParams(params);
+  client_->Backspace(/*held=*/1);
+  EXPECT_EQ(client_->text(), "Good ");
 }
 
 TEST_F(DecodersTest, MovesATapToTheKeyThatCompletesTheWord) {

@@ -43,6 +43,21 @@ const TextSpan* LastTextBeforeCursor(const InputContext& context) {
   return last == spans.rend() ? nullptr : *last;
 }
 
+// The last word before the cursor with what stands behind it. A phrase that was picked is one span.
+std::string LastWordBeforeCursor(const InputContext& context) {
+  std::string text = GetTextPrecedingCursor(context);
+  const bool is_in_span = context.end_of_selection_character_index() > 0;
+  const SpanView spans =
+      SpansBetween(context, 0, context.end_of_selection_span_index() + (is_in_span ? 1 : 0));
+  const auto phrase = std::find_if(spans.rbegin(), spans.rend(), [](const TextSpan* span) {
+    return !span->is_separator() && !span->text().empty();
+  });
+  if (phrase == spans.rend()) return text;
+  const size_t word_end = text.find_last_not_of(' ', (*phrase)->text().size() - 1);
+  if (word_end != text.npos) text.erase(0, text.rfind(' ', word_end) + 1);
+  return text;
+}
+
 // Selects this many characters before the end of the selection; there are that many.
 void SelectBeforeCursor(int count, InputContext* context) {
   int span = context->end_of_selection_span_index();
@@ -155,7 +170,7 @@ bool AndroidDecoderWrapper::HandleWordDelete(int repeat, DecoderResponseMetadata
   metadata->set_delete_skipped(false);
   KeepTypedKeysAtCursor(context);
   parts_.language_utils->SplitCursorSpanIntoWords(context);
-  const std::string text = GetTextPrecedingCursor(*context);
+  const std::string text = LastWordBeforeCursor(*context);
   VLOG(3) << "text preceding cursor: ~" << text << "~";
   if (ContainsEmojiPart(text)) {
     VLOG(2) << "text contains emoji; reverting to character delete: " << text;
