@@ -25,6 +25,7 @@ inline KeyboardLanguageParams LanguageParams(std::string_view code) {
     return params;
   }
   params.set_separator_characters(" .,!?;:\"()\n");
+  params.set_sentence_start_characters("\n");
   params.set_connector_characters(".,!?;:)'-%");
   params.set_word_internal_characters("'-");
   params.set_uses_word_separators(true);

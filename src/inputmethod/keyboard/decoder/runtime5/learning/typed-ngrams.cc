@@ -56,7 +56,8 @@ class NgramReader {
     if (span.is_emoji() || ContainsChineseLetter(span.text())) {
       word_ = span.text();
       EndWord();
-    } else if (language_utils_->EndsSentence(span)) {
+    } else if (language_utils_->EndsSentence(span) ||
+               language_utils_->EndsWithSentenceStartCharacter(span)) {
       EndRun();
     }
   }

@@ -183,7 +183,9 @@ TEST_F(UserHistoryLearnerTest, CountsWordsWithThoseBefore) {
   text_ = joined;
   Change("see you tonight at e");
   EXPECT_THAT(Apply(), ElementsAre("e|tonight at"));
-  EXPECT_THAT(Learn("see you. at"), ElementsAre("see|<S>", "at|<S>", "you|<S> see"));
+  for (const char* text : {"see you. at", "see you\nat"}) {
+    EXPECT_THAT(Learn(text), ElementsAre("see|<S>", "at|<S>", "you|<S> see"));
+  }
 
   learner_.SetNgramOrder(1);
   EXPECT_THAT(Learn("see you"), ElementsAre("see|", "you|"));
