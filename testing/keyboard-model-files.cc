@@ -89,6 +89,13 @@ FstModelParams LargeModelParams(const ModelExtras& extras) {
   params.set_tap_completion_cost(8);
   params.mutable_autocorrection_criteria()->set_min_score_gap_type_13(100);
 
+  // What a word of the user's costs is known at its end alone. If it were free until then,
+  // it would drive others out of the search that begin like it.
+  params.set_dynamic_word_cost(8);
+  // However little the user has typed, what he typed once is rare: "teh" is "the" though he left a
+  // "TEH" somewhere.
+  params.mutable_dynamic_lm_params(0)->set_min_unigram_denominator(10000);
+
   bikey_params->mutable_decoder_params()->set_min_sample_distance(0.2);
   bikey_params->set_gesture_score_weight(2);
   bikey_params->set_gesture_special_cost_2(6);  // no word would show under way if it were infinite

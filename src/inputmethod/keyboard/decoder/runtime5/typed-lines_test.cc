@@ -201,6 +201,21 @@ TEST_F(TypedLinesTest, KeepsTextThatIsAsLikelyAsItsCorrection) {
   }
 }
 
+// What he left once in capitals is a word of his, unless a common one is as near.
+TEST_F(TypedLinesTest, WordsOfTheUserLeaveOthersTheirPlace) {
+  Open(LiteralsPath());
+  ASSERT_TRUE(client_->LoadUserHistory("en", directory_->path() + "/capitals"));
+  const std::pair<const char*, const char*> kCases[] = {
+      {"so TEH ", "so TEH "},   {"so THSI ", "so THSI "}, {"so BRB ", "so BRB "},
+      {"so TTYL ", "so TTYL "}, {"teh ", "the "},         {"thsi ", "this "},
+      {"so brb ", "so BRB "},   {"so ttyl ", "so TTYL "}};
+  for (const auto& [keys, text] : kCases) {
+    client_->OpenField();
+    client_->Type(keys);
+    EXPECT_EQ(client_->text(), text);
+  }
+}
+
 TEST_F(TypedLinesTest, AddsMissingSpacesOnly) {
   const std::pair<const char*, const char*> kCases[] = {
       {"thankyou ", "thank you "}, {"wheniwas ", "when I was "},
