@@ -96,7 +96,7 @@ void BasicKeyboardClient<Engine>::SetParams(const Params& params) {
   params_ = params;
   leaves_spaces_ = false;
   keeps_abbreviation_ = false;
-  engine_->SetRuntimeParams(params);
+  SendParams();
 }
 
 template <typename Engine>
@@ -115,10 +115,10 @@ void BasicKeyboardClient<Engine>::KeepAbbreviation(bool keep) {
 
 template <typename Engine>
 void BasicKeyboardClient<Engine>::SendParams() {
-  Params params = params_;
-  if (leaves_spaces_) params.set_autospace_after_punctuation(true);
-  if (keeps_abbreviation_) params.set_auto_correction(false);
-  engine_->SetRuntimeParams(params);
+  sent_params_ = params_;
+  if (leaves_spaces_) sent_params_.set_autospace_after_punctuation(true);
+  if (keeps_abbreviation_) sent_params_.set_auto_correction(false);
+  engine_->SetRuntimeParams(sent_params_);
 }
 
 template <typename Engine>

@@ -42,6 +42,8 @@ class BasicKeyboardClient {
   // What the user taught the keyboard; the file need not exist.
   bool LoadUserHistory(const std::string& language, const std::string& path);
   void SetParams(const Params& params);
+  // Those that the session has now: the keyboard changes them while the user types.
+  const Params& sent_params() const { return sent_params_; }
 
   // Enters a text field with the cursor behind this text.
   void OpenField(std::string_view text = "");
@@ -102,6 +104,7 @@ class BasicKeyboardClient {
 
   Engine* const engine_;
   Params params_;
+  Params sent_params_;
   keyboard::decoder::TextField field_;
   std::vector<keyboard::decoder::DecodedCandidate> candidates_;
   keyboard::decoder::ShiftMode shift_mode_ = keyboard::decoder::SHIFT_MODE_OFF;

@@ -1,27 +1,19 @@
 #include "testing/random-typist.h"
 
 #include <algorithm>
-#include <map>
 #include <random>
 #include <utility>
 
 #include "absl/strings/match.h"
 #include "absl/strings/str_cat.h"
-#include "absl/strings/strip.h"
-#include "base/strings.h"
-#include "i18n/utf8/keyboard_text.h"
-#include "i18n/utf8/unicode_property.h"
-#include "inputmethod/keyboard/decoder/base/caser.h"
 #include "inputmethod/keyboard/decoder/base/text-span.h"
 #include "inputmethod/keyboard/decoder/crank/dispatcher-interface.h"
 #include "inputmethod/keyboard/decoder/inputcontext/ic-utils.h"
 #include "inputmethod/keyboard/decoder/inputcontext/input-context-parser.h"
-#include "inputmethod/keyboard/decoder/runtime5/candidates/candidate-alignment.h"
-#include "inputmethod/keyboard/decoder/runtime5/candidates/candidate-utils.h"
 #include "inputmethod/keyboard/decoder/runtime5/decoders.h"
 #include "testing/context-text.h"
 #include "testing/keyboard-client.h"
-#include "util/utf8/utf8.h"
+#include "testing/text-judge.h"
 
 namespace fixtures {
 
@@ -29,77 +21,14 @@ using namespace keyboard::decoder;  // NOLINT: nothing else is named here
 
 namespace {
 
-constexpr int kMaxCharacterLength = 8;  // in code points: what one backspace removes
-constexpr int kMaxWordDeletion = 10;
-constexpr size_t kMaxCorrection = 60;  // how far back one goes, in bytes
-
-struct Keys {
-  std::vector<std::string> letters;
-  std::vector<std::string> marks;  // what stands between words
-  std::string extra;
-};
-
-const Keys& KeysOf(std::string_view language) {
-  static const auto* const keys = new std::map<std::string, Keys, std::less<>>{
-      {"en", {{"a", "b", "e", "é", "o", "'", "m", "r", "3"}, {" ", " ", ",", ".", "!", "\""}, "x"}},
-      {"fr", {{"a", "e", "é", "l", "’"}, {" ", " ", ",", ".", "!", "»"}, "x"}},
-      {"hi", {{"क", "ष", "्", "ि", "\u200D"}, {" ", " ", ",", "."}, "ञ"}},
-      {"si", {{"ශ", "්", "\u200D", "ර"}, {" ", " ", ",", "."}, "ක"}},
-      {"ko", {{"한", "국", "말", "어"}, {" ", " ", ",", "."}, "끝"}},
-      {"th", {{"ท", "ี", "่", "น"}, {" ", ",", "."}, "ฮ"}},
-      {"zh", {{"n", "i", "h", "a", "o", "你"}, {" ", "。", "，"}, "x"}},
-      {"ja", {{"か", "な", "さ", "n"}, {" ", "。", "、"}, "ん"}},
-  };
-  return keys->find(language)->second;
-}
-
-const std::vector<std::string>& Emoji() {
-  static const auto* const emoji = new std::vector<std::string>{
-      "😀", "👍🏽", "👨‍👩‍👧", "🇩🇪", "1\uFE0F\u20E3", "❤\uFE0F"};
-  return *emoji;
-}
-
-// Where a cursor can stand: not within an emoji.
-std::vector<size_t> CursorPlaces(std::string_view text) {
-  std::vector<size_t> places;
-  for (size_t i = 0; i < text.size();) {
-    places.push_back(i);
-    const auto emoji = std::find_if(Emoji().begin(), Emoji().end(), [&](const std::string& emoji) {
-      return text.substr(i, emoji.size()) == emoji;
-    });
-    i += emoji == Emoji().end() ? Utf8CharLength(text[i]) : emoji->size();
-  }
-  places.push_back(text.size());
-  return places;
-}
-
-int CountCoveredSpans(const DecodedCandidate& candidate) {
-  int count = 0;
-  for (CandidateAlignmentIterator unit(candidate, AlignmentEntry::ALIGNMENT_END); !unit.done();
-       unit.Next()) {
-    count += unit.spans();
-  }
-  return std::max(count, 1);
-}
-
-// The text around the cursor without what the session may change by itself.
-struct CleanText {
-  std::string before, selected, after;
-
-  bool operator==(const CleanText& other) const {
-    return before == other.before && selected == other.selected && after == other.after;
-  }
-  std::string line() const { return absl::StrCat(before, "|", selected, "|", after); }
-};
-
 template <typename Engine>
 class Typist {
  public:
   Typist(const TypistOptions& options, Engine* engine)
       : options_(options),
-        keys_(KeysOf(options.language)),
-        caser_(MakeCaser(options.language)),
-        client_(engine, options.params) {
+        keys_(KeysOf(options.languages[0])),
+        client_(engine, options.params),
+        judge_(options.languages, &client_.sent_params(), options.knows_corrections) {
     client_.set_suggests(false);
     client_.OpenField();
   }
@@ -124,56 +53,15 @@ class Typist {
     return values[Below(static_cast<int>(std::size(values)))];
   }
 
-  std::string Clean(std::string_view text) const {
-    std::string clean;
-    const std::string lower = caser_->ToLower(text);
-    for (const int32_t codepoint : CodepointsFromUtf8(lower)) {
-      if (!IsWhitespaceCodepoint(codepoint)) AppendUtf8(codepoint, &clean);
-    }
-    if (!options_.knows_corrections) return clean;
-    for (size_t at; (at = clean.find(keys_.extra)) != clean.npos;) {
-      clean.erase(at, keys_.extra.size());
-    }
-    return clean;
-  }
-
-  CleanText Text() const {
-    const TextField& field = client_.field();
-    return {Clean(field.text_before_cursor()), Clean(field.selected),
-            Clean(field.text_after_cursor())};
-  }
-
-  // The same letters, around the cursor where it is now.
-  CleanText WithCursorAnywhere(const CleanText& expected) const {
-    const std::string all = expected.before + expected.after, after = Text().after;
-    if (!expected.selected.empty() || !absl::EndsWith(all, after)) return expected;
-    return {all.substr(0, all.size() - after.size()), "", after};
-  }
-
-  std::string Expect(const CleanText& expected) const {
-    if (Text() == expected) return "";
-    if (!options_.knows_corrections) return ExpectNearly(expected);
-    return absl::StrCat("the field holds ", Text().line(), " instead of ", expected.line());
-  }
-
-  // What a real model does may change the last words, and nothing else.
-  std::string ExpectNearly(const CleanText& expected) const {
-    const CleanText text = Text();
-    const size_t fixed = std::max(expected.before.size(), kMaxCorrection) - kMaxCorrection;
-    if (text.after == expected.after &&
-        text.before.compare(0, fixed, expected.before, 0, fixed) == 0) {
-      return "";
-    }
-    return absl::StrCat("the field holds ", text.line(), ", which is far from ", expected.line());
-  }
+  Text Now() const { return Text(client_.field()); }
 
   std::string Act() {
     if (options_.change_session && Below(40) == 0) return ChangeSession();
     if (!options_.words.empty() && Below(4) == 0) return TypeWord();
     const int action = Below(100);
-    if (action < 40) return TypeKey(OneOf(keys_.letters), true);
-    if (action < 55) return TypeKey(OneOf(keys_.marks), false);
-    if (action < 57) return TypeKey(OneOf(Emoji()), false);
+    if (action < 40) return TypeKey(OneOf(keys_.letters));
+    if (action < 55) return TypeKey(OneOf(keys_.marks));
+    if (action < 57) return TypeKey(OneOf(Emoji()));
     if (action < 72) return Backspace();
     if (action < 78) return Pick();
     if (action < 82) return Gesture();
@@ -185,241 +73,165 @@ class Typist {
     return Abort();
   }
 
-  // Keys become text with the next suggestions only.
-  void Transliterate() {
-    if (options_.params.keyboard_mode() == KeyboardRuntimeParams::KEYBOARD_MODE_TRANSLITERATION) {
-      client_.Suggest();
-    }
-  }
-
-  void MaybeSuggest() {
-    if (Below(5) == 0) return;
+  std::string Suggest() {
+    const Text old = Now();
     client_.Suggest();
-    done_ += " (suggestions)";
+    std::string error = judge_.AfterNothing(old, Now());
+    judge_.NoteSuggestions(client_.field());
+    return error;
   }
 
-  std::string TypeKey(const std::string& text, bool is_letter) {
-    const CleanText old = Text();
+  // Some are too fast for suggestions.
+  std::string MaybeSuggest(std::string error) {
+    if (!error.empty() || Below(5) == 0) return error;
+    done_ += " (suggestions)";
+    return Suggest();
+  }
+
+  // Keys that are transliterated become text with the next suggestions only.
+  bool IsTransliterating() const {
+    return options_.params.keyboard_mode() == KeyboardRuntimeParams::KEYBOARD_MODE_TRANSLITERATION;
+  }
+
+  std::string TypeKey(const std::string& key) {
+    const Text old = Now();
     if (!done_.empty()) done_ += ", ";
     if (Below(20) == 0) {
-      BasicKeyboardClient<Engine>(client_).Type(OneOf(keys_.letters));  // the reply gets lost
+      BasicKeyboardClient<Engine>(client_).Type(keys_.letters[0]);  // the reply gets lost
       done_ += "lose a key, ";
     }
-    done_ += "type " + text;
-    if (Utf8CodepointCount(text) == 1) {
-      client_.Type(text);
+    done_ += "type " + key;
+    if (std::find(Emoji().begin(), Emoji().end(), key) == Emoji().end()) {
+      client_.Type(key);
     } else {
-      TouchPoint key;
-      key.set_text(text);
-      client_.Press(key);
+      TouchPoint touch;
+      touch.set_text(key);
+      client_.Press(touch);
     }
-    Transliterate();
-    CleanText expected = {old.before + Clean(text), "", old.after};
-    if (text == " " && Text().before == old.before + ".") expected.before += '.';  // two blanks
-    std::string error = Expect(expected);
-    if (error.empty() && is_letter) error = CheckTypedLetter();
-    MaybeSuggest();
-    return error.empty() ? Expect(expected) : error;
+    if (IsTransliterating()) client_.Suggest();
+    std::string error = judge_.AfterKey(old, key, Now());
+    if (IsTransliterating()) judge_.NoteSuggestions(client_.field());
+    return MaybeSuggest(std::move(error));
   }
 
   std::string TypeWord() {
     for (const char letter : std::string(OneOf(options_.words))) {
-      const std::string error = TypeKey(std::string(1, letter), true);
+      const std::string error = TypeKey(std::string(1, letter));
       if (!error.empty()) return error;
     }
-    return TypeKey(" ", false);
-  }
-
-  // Words that are typed are words for the session, too.
-  std::string CheckTypedLetter() const {
-    if (options_.params.keyboard_mode() == KeyboardRuntimeParams::KEYBOARD_MODE_TRANSLITERATION) {
-      return "";  // it is a key first, and no text yet
-    }
-    const InputContext context = client_.context();
-    const SpanView spans = GetTextSpanTextsBeforeCursor(context);
-    const auto span = std::find_if(spans.rbegin(), spans.rend(),
-                                   [](const TextSpan* span) { return !span->text().empty(); });
-    const bool wrong = span != spans.rend() && (*span)->is_separator() &&
-                       !ContainsChineseOrJapanese((*span)->text());
-    return wrong ? "a typed letter is in a separator" : "";
-  }
-
-  // What was corrected may stay until the user picks what he had typed.
-  bool OffersTypedWord() const {
-    const InputContext context = client_.context();
-    return std::any_of(context.spans().begin(), context.spans().end(),
-                       [](const TextSpan& span) { return span.source() == TextSpan::REVERT; });
+    return TypeKey(" ");
   }
 
   std::string Backspace() {
-    const CleanText old = Text();
-    const int held = old.selected.empty() && Below(4) == 0 ? 1 + Below(30) : 0;
+    const Text old = Now();
+    int held = old.selected.empty() && Below(4) == 0 ? 1 + Below(30) : 0;
+    if (IsTransliterating()) held = 0;  // findings/03
     done_ = absl::StrCat("backspace ", held);
-    const TextField field = client_.field();
     client_.Backspace(held);
-    Transliterate();
-    if (held == 0 && !field.text_before_cursor().empty() &&
-        client_.field().text() == field.text() && !OffersTypedWord()) {
-      return "a backspace did nothing";
-    }
-    const CleanText text = Text();
-    MaybeSuggest();
-    if (!options_.knows_corrections) return "";
-    if (text.after != old.after) return absl::StrCat("lost text behind: ", text.line());
-    if (!old.selected.empty()) return Expect({old.before, "", old.after});
-    const bool takes_back_gesture =  // and leaves the letters that it began with
-        !options_.knows_gestures && !last_word_.empty() && absl::EndsWith(old.before, last_word_);
-    if (takes_back_gesture) return ExpectNearly(old);
-    if (!absl::StartsWith(old.before, text.before)) {
-      return absl::StrCat("changed ", old.line(), " to ", text.line());
-    }
-    const std::string removed = old.before.substr(text.before.size());
-    const int length = Utf8LengthInChars(removed);
-    const bool whole_word = length <= Utf8LengthInChars(last_word_) && last_word_ == removed;
-    const int allowed = held > 0 ? kMaxWordDeletion : kMaxCharacterLength;
-    if (length > allowed && !whole_word) return absl::StrCat("removed all of ", removed);
-    return "";
+    if (IsTransliterating()) client_.Suggest();
+    std::string error = judge_.AfterBackspace(old, held, Now());
+    if (IsTransliterating()) judge_.NoteSuggestions(client_.field());
+    return MaybeSuggest(std::move(error));
   }
 
-  // What is still on the strip may be older than the text. A pick replaces what it was offered for.
+  // What is still on the strip may be older than the text.
   std::string Pick() {
     if (client_.candidates().empty()) return "";
-    const std::string text = OneOf(client_.candidates()).text();
-    const auto candidate =
-        std::find_if(client_.candidates().begin(), client_.candidates().end(),
-                     [&](const DecodedCandidate& other) { return other.text() == text; });
-    const InputContext context = client_.context();
-    const auto position = FindCandidateById(context, candidate->candidate_id(), true);
-    const CleanText old = Text();
-    done_ = "pick " + text;
-    const bool is_syllable = candidate->kind() == DecodedCandidate::KIND_TRANSLITERATED_PART;
-    client_.Pick(text);
-    if (!position) return Expect(old);
-    if (is_syllable) return Expect(WithCursorAnywhere(old));  // it goes behind the other keys
-
-    last_word_ = Clean(text);
-    const int size = context.spans_size();
-    const std::string after = Clean(JoinTexts(SpansBetween(context, position->span + 1, size)));
-    const int first = position->span + 1 - CountCoveredSpans(*candidate);
-    const std::string known = Clean(JoinTexts(SpansBetween(context, first, size)));
-    const std::string all = old.before + old.selected + old.after;
-    const std::string before = all.substr(0, all.size() - known.size());
-    if (first < 0) {  // the session has forgotten since what its first words were for
-      const CleanText now = Text();
-      const absl::string_view words =
-          Sv(now.before).substr(std::min(before.size(), now.before.size()));
-      const absl::string_view last = absl::StripSuffix(words, after);
-      if (!last.empty() && absl::EndsWith(last_word_, last)) last_word_ = std::string(last);
-    }
-    CleanText expected = {before + last_word_, "", after};
-    if (candidate->partial_selection_length() > 0) {  // for the first characters alone
-      std::vector<int32_t> rest = CodepointsFromUtf8(context.spans(position->span).text());
-      const size_t length = std::min<size_t>(candidate->partial_selection_length(), rest.size());
-      rest.erase(rest.begin(), rest.begin() + length);
-      expected.before += Clean(CodepointsToUtf8(rest));
-    }
-    if (position->span != LastComposingSpanIndex(context)) expected = WithCursorAnywhere(expected);
-    const std::string error = Expect(expected);
-    MaybeSuggest();
-    return error;
+    const DecodedCandidate candidate = OneOf(client_.candidates());
+    const Text old = Now();
+    done_ = "pick " + candidate.text();
+    client_.Pick(candidate.text());
+    return MaybeSuggest(judge_.AfterPick(old, candidate, Now()));
   }
 
   std::string Gesture() {
-    const CleanText old = Text();
+    const Text old = Now();
     const std::string word = options_.words.empty() ? "hello" : OneOf(options_.words);
     done_ = "gesture " + word;
     client_.Gesture(word);
-    last_word_ = Clean(word);
-    if (options_.knows_gestures) return Expect({old.before + last_word_, "", old.after});
-    // It may begin with letters that were typed before.
-    const InputContext context = client_.context();
-    if (context.spans().empty()) return "the session is another one";
-    last_word_ = Clean(context.spans(LastComposingSpanIndex(context)).text());
-    return ExpectNearly({old.before + last_word_, "", old.after});
-  }
-
-  std::string MoveCursor() {
-    const std::string text = client_.field().text();
-    const size_t at = OneOf(CursorPlaces(text));
-    done_ = absl::StrCat("cursor to ", at);
-    client_.Select(at, at);
-    const std::string error = Expect({Clean(text.substr(0, at)), "", Clean(text.substr(at))});
-    MaybeSuggest();
+    if (Now().all() == old.all())
+      client_.Select(old.before.size(), old.before.size());  // findings/07
+    std::string error = judge_.AfterGesture(old, options_.knows_gestures ? word : "", Now());
+    judge_.NoteSuggestions(client_.field());
     return error;
   }
 
+  std::string MoveCursor() {
+    const std::string text = client_.text();
+    const size_t at = OneOf(CursorPlaces(text));
+    done_ = absl::StrCat("cursor to ", at);
+    client_.Select(at, at);
+    return MaybeSuggest(judge_.AfterNothing({text.substr(0, at), "", text.substr(at)}, Now()));
+  }
+
   std::string SelectSome() {
-    const std::string text = client_.field().text();
-    const std::vector<size_t> starts = CursorPlaces(text);
-    size_t start = OneOf(starts), end = OneOf(starts);
+    const std::string text = client_.text();
+    const std::vector<size_t> places = CursorPlaces(text);
+    size_t start = OneOf(places), end = OneOf(places);
     if (start > end) std::swap(start, end);
     done_ = absl::StrCat("select ", start, " to ", end);
     client_.Select(start, end);
-    return "";
+    return judge_.AfterNothing(
+        {text.substr(0, start), text.substr(start, end - start), text.substr(end)}, Now());
   }
 
   std::string Recapitalize() {
-    SelectSome();
-    const CleanText old = Text();
+    const std::string error = SelectSome();
+    if (!error.empty()) return error;
+    const Text old = Now();
     done_ += ", recapitalize";
     client_.Recapitalize();
-    const std::string error = Expect(old);
-    MaybeSuggest();
-    return error.empty() ? Expect(old) : error;
+    return MaybeSuggest(judge_.AfterNewCapitals(old, Now()));
   }
 
   // A finger that slides from the backspace key selects what it will delete.
   std::string Scrub() {
-    const TextField& field = client_.field();
-    const std::string before = field.text_before_cursor();
-    const size_t start = OneOf(CursorPlaces(before));
-    if (!field.selected.empty() || start == before.size()) return "";
-    const std::string after = Clean(field.text_after_cursor());
-    done_ = "scrub " + before.substr(start);
-    client_.Scrub(before.substr(start));
-    return Expect({Clean(before.substr(0, start)), "", after});
+    const Text old = Now();
+    const size_t start = OneOf(CursorPlaces(old.before));
+    if (!old.selected.empty() || start == old.before.size()) return "";
+    done_ = "scrub " + old.before.substr(start);
+    client_.Scrub(old.before.substr(start));
+    return judge_.AfterNothing({old.before.substr(0, start), "", old.after}, Now());
   }
 
   std::string Dictate() {
     static constexpr std::string_view kWords[] = {"two", "words", "no", "I", "3.5", "so,"};
     done_ = "dictate";
     client_.BeginDictation();
-    const CleanText old = Text();  // without the word that the cursor was in
-    std::string text, pending;
+    const Text old = Now();  // without the word that the cursor was in
+    std::vector<std::string> words;
+    std::string pending;
     for (int updates = 1 + Below(6); updates > 0; --updates) {
-      const std::string word(OneOf(kWords));
-      pending += text.empty() ? word : " " + word;
-      text += text.empty() ? word : " " + word;
+      pending += words.empty() ? "" : " ";
+      pending += words.emplace_back(OneOf(kWords));
       const std::string final_text = Below(3) == 0 ? std::exchange(pending, "") : "";
       absl::StrAppend(&done_, " [", final_text, "|", pending, "]");
       client_.Dictate(final_text, pending);
-      const std::string error = Expect({old.before + Clean(text), "", old.after});
+      const std::string error = judge_.AfterDictation(old, words, Now());
       if (!error.empty()) return error;
     }
     client_.EndDictation();
-    last_word_.clear();
-    return Expect({old.before + Clean(text), "", old.after});
+    return judge_.AfterDictation(old, words, Now());
   }
 
   std::string Abort() {
-    const CleanText old = Text();
+    const Text old = Now();
     done_ = "abort";
     client_.AbortComposing();
-    return Expect(old);
+    return judge_.AfterNothing(old, Now());
   }
 
   // The host has other settings, too. A new session has to be told what stands in the text field.
   std::string ChangeSession() {
-    const CleanText old = Text();
+    const Text old = Now();
     done_ = options_.change_session(random_());
     KeyboardRuntimeParams params = RandomSettings(random_());
     params.set_auto_correction(options_.params.auto_correction());
     client_.SetParams(params);
     if (client_.context().spans().empty()) {
-      const size_t cursor = client_.field().text_before_cursor().size();
-      client_.Select(cursor, cursor + client_.field().selected.size());
+      client_.Select(old.before.size(), old.before.size() + old.selected.size());
     }
-    return Expect(old);
+    return judge_.AfterNothing(old, Now());
   }
 
   // The session knows the text field: all of it behind the cursor, and the end of what is before.
@@ -442,10 +254,9 @@ class Typist {
 
   const TypistOptions options_;
   const Keys& keys_;
-  const std::unique_ptr<CaserInterface> caser_;
   BasicKeyboardClient<Engine> client_;
+  TextJudge judge_;
   std::mt19937 random_;
-  std::string last_word_;  // entered at once, and so taken back at once
   std::string done_;
   std::string log_;
 };
@@ -458,7 +269,7 @@ std::string Run(const TypistOptions& options, Engine* engine, std::vector<uint32
     const std::string error = typist.Step((*steps)[i]);
     if (error.empty()) continue;
     steps->resize(i + 1);
-    return absl::StrCat(options.language, "\n", typist.log(), error, "\n");
+    return absl::StrCat(options.languages[0], "\n", typist.log(), error, "\n");
   }
   return "";
 }

@@ -19,18 +19,15 @@ class DispatcherInterface;
 
 namespace fixtures {
 
-// Does at random what people do on a keyboard, and checks after each step that the text field still
-// holds what the session believes, and that no letter was lost or doubled.
-//
-// It wants a session whose corrections only append the extra letter, which is never typed: then
-// blanks, capitals and that letter are all that may differ from a plain editor. With a real model
-// it checks the text field alone.
+// Does at random what people do on a keyboard, and checks after each step that the text field holds
+// what it should, to the letter, and what the session believes.
 struct TypistOptions {
-  std::string language = "en";     // whose letters are typed
-  std::vector<std::string> words;  // typed and drawn beside single letters
+  std::vector<std::string> languages = {"en"};  // the letters of the first one are typed
+  std::vector<std::string> words;               // typed and drawn beside single letters
   keyboard::decoder::KeyboardRuntimeParams params;
-  bool knows_corrections = true;  // they only append the extra letter
-  bool knows_gestures = true;     // they become the word that was drawn
+  // Corrections only append the extra letter, which is never typed. Else the last words may change.
+  bool knows_corrections = true;
+  bool knows_gestures = true;  // they become the word that was drawn
   // When there is one: changes the session now and then, or begins another, and tells what it did.
   std::function<std::string(uint32_t seed)> change_session;
 };

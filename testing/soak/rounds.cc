@@ -17,10 +17,12 @@
 #include "absl/strings/str_join.h"
 #include "inputmethod/keyboard/decoder/crank/crank-dispatcher.h"
 #include "testing/files.h"
+#include "testing/guessing-session.h"
 #include "testing/keyboard-client.h"
 #include "testing/odd-requests.h"
 #include "testing/random-typist.h"
 #include "testing/soak/restless-host.h"
+#include "testing/text-judge.h"
 
 namespace fixtures {
 
@@ -30,6 +32,7 @@ namespace {
 
 TypistOptions RealTypist(bool corrects, Round* round) {
   TypistOptions options;
+  options.languages = {"en", "fr"};
   options.words = WordsOfModels();
   options.params = RandomSettings(round->random());
   options.params.set_auto_correction(corrects);
@@ -110,6 +113,23 @@ void DamageFile(const std::string& folder, std::mt19937* random) {
 }
 
 }  // namespace
+
+std::string TypeAllLanguages(Round* round) {
+  using Settings = keyboard::decoder::KeyboardRuntimeParams;
+  const std::vector<std::string> languages = Languages();
+  while (!round->IsOver()) {
+    TypistOptions options;
+    options.languages = {languages[round->random() % languages.size()]};
+    options.params = RandomSettings(round->random());
+    if (round->random() % 4 == 0) {
+      options.params.set_keyboard_mode(Settings::KEYBOARD_MODE_TRANSLITERATION);
+    }
+    std::string failure = TypeAtRandom(options, MakeGuessingSession, round->random(), /*runs=*/1,
+                                       /*run_length=*/100);
+    if (!failure.empty()) return failure;
+  }
+  return "";
+}
 
 std::string TypeWatchedText(Round* round) {
   while (!round->IsOver()) {

@@ -20,6 +20,8 @@ struct Round {
 
 // Each returns what went wrong, or nothing.
 
+// One user without a model, whose text is watched to the letter.
+std::string TypeAllLanguages(Round* round);
 // One user, whose text is watched while the host does what it likes.
 std::string TypeWatchedText(Round* round);
 // Two users and two hosts at once: for the sanitizers, and for whoever waits for somebody who

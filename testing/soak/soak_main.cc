@@ -28,12 +28,13 @@ constexpr char kUsage[] =
     "usage: soak FOLDER [SECONDS [FIRST_ROUND [KIND]]]\n"
     "\n"
     "FOLDER  where models, the user's words and the logs of failed rounds go\n"
-    "KIND    only rounds of this kind: text, threads, damage or kills\n";
+    "KIND    only rounds of this kind: languages, text, threads, damage or kills\n";
 
 constexpr struct {
   std::string_view name;
   std::string (*run)(Round*);
-} kKinds[] = {{"text", fixtures::TypeWatchedText},
+} kKinds[] = {{"languages", fixtures::TypeAllLanguages},
+              {"text", fixtures::TypeWatchedText},
               {"threads", fixtures::TypeInThreads},
               {"damage", fixtures::DamageAndType},
               {"kills", fixtures::KillLearners}};
@@ -53,7 +54,7 @@ int RunAlone(std::string (*run)(Round*), Round round, const std::string& log) {
 }  // namespace
 
 int main(int argc, char** argv) {
-  const seconds time(argc > 2 ? std::atoi(argv[2]) : 80);
+  const seconds time(argc > 2 ? std::atoi(argv[2]) : 100);
   int number = argc > 3 ? std::atoi(argv[3]) : 0;
   const std::string_view only_kind = argc > 4 ? argv[4] : "";
   const bool knows_kind = std::any_of(std::begin(kKinds), std::end(kKinds),
@@ -66,7 +67,8 @@ int main(int argc, char** argv) {
   fixtures::MakeModels(folder + "/models");
 
   // Also a short run has rounds of all kinds.
-  const seconds length = std::clamp(argc > 4 ? time : time / 4, seconds(1), kLongestRound);
+  const seconds length =
+      std::clamp(argc > 4 ? time : time / int{std::size(kKinds)}, seconds(1), kLongestRound);
   int failures = 0;
   for (const auto end = Clock::now() + time; Clock::now() < end; ++number) {
     const auto& kind = *std::find_if(std::begin(kKinds), std::end(kKinds), [&](const auto& kind) {

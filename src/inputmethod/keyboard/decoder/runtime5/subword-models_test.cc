@@ -104,7 +104,7 @@ class SubwordModelsTest : public testing::Test {
   void TypeAtRandom(const std::string& language) {
     for (const bool corrects : {false, true}) {
       fixtures::TypistOptions options;
-      options.language = language;
+      options.languages = {language};
       options.knows_corrections = !corrects;
       options.knows_gestures = false;
       options.params = fixtures::UsualRuntimeParams();

@@ -1,0 +1,477 @@
+#include "testing/text-judge.h"
+
+#include <algorithm>
+#include <map>
+#include <utility>
+
+#include "absl/strings/match.h"
+#include "absl/strings/str_cat.h"
+#include "absl/strings/strip.h"
+#include "base/strings.h"
+#include "util/utf8/utf8.h"
+
+namespace fixtures {
+
+using namespace keyboard::decoder;  // NOLINT: nothing else is named here
+
+namespace {
+
+constexpr std::string_view kJoiner = "\u200D";
+constexpr size_t kMaxWordDeletion = 10;  // in characters
+constexpr size_t kMaxCorrection = 60;    // how far back one goes, in bytes
+
+const std::map<std::string, Keys, std::less<>>& AllKeys() {
+  static const auto* const keys = new std::map<std::string, Keys, std::less<>>{
+      {"en", {{"a", "b", "e", "é", "o", "'", "m", "r", "3"}, {" ", " ", ",", ".", "!", "\""}, "x"}},
+      {"fr", {{"a", "e", "é", "l", "’", "»"}, {" ", " ", ",", ".", "!"}, "x", {"!"}}},
+      {"hi", {{"क", "ष", "ि", "्", "्\u200D"}, {" ", " ", ",", "."}, "ञ"}},
+      {"ja", {{"か", "な", "さ", "n"}, {" ", "。", "、"}, "ん", {}, false}},
+      {"ko", {{"한", "국", "말", "어"}, {" ", " ", ",", "."}, "끝"}},
+      {"si", {{"ශ", "ර", "්", "්\u200D"}, {" ", " ", ",", "."}, "ක"}},
+      {"th", {{"ท", "ี", "่", "น"}, {" ", ",", "."}, "ฮ", {}, false}},
+      {"zh", {{"n", "i", "h", "a", "o", "你"}, {" ", "。", "，"}, "x", {}, false}},
+  };
+  return *keys;
+}
+
+// The one that the text starts with, or an empty text.
+std::string_view FindStart(const std::vector<std::string>& keys, std::string_view text) {
+  const auto found = std::find_if(keys.begin(), keys.end(), [&](const std::string& key) {
+    return absl::StartsWith(Sv(text), key);
+  });
+  return found == keys.end() ? std::string_view() : *found;
+}
+
+std::string WithoutLastCharacter(const std::string& text) {
+  const auto emoji = std::find_if(Emoji().begin(), Emoji().end(), [&](const std::string& emoji) {
+    return absl::EndsWith(text, emoji);
+  });
+  if (emoji != Emoji().end()) return text.substr(0, text.size() - emoji->size());
+  return text.substr(0, Utf8PrevCharStart(text.data(), text.data() + text.size()) - text.data());
+}
+
+// Whether a text has only got blanks.
+bool AddsBlanks(std::string_view old_text, std::string_view text) {
+  size_t at = 0;
+  for (const char c : text) {
+    if (at < old_text.size() && c == old_text[at]) {
+      ++at;
+    } else if (c != ' ') {
+      return false;
+    }
+  }
+  return at == old_text.size();
+}
+
+size_t CommonStart(std::string_view a, std::string_view b) {
+  return std::mismatch(a.begin(), a.begin() + std::min(a.size(), b.size()), b.begin()).first -
+         a.begin();
+}
+size_t CommonEnd(std::string_view a, std::string_view b) {
+  return std::mismatch(a.rbegin(), a.rbegin() + std::min(a.size(), b.size()), b.rbegin()).first -
+         a.rbegin();
+}
+
+void Append(const std::vector<std::string>& more, std::vector<std::string>* texts) {
+  texts->insert(texts->end(), more.begin(), more.end());
+}
+
+}  // namespace
+
+std::vector<std::string> Languages() {
+  std::vector<std::string> languages;
+  for (const auto& [language, keys] : AllKeys()) languages.push_back(language);
+  return languages;
+}
+
+const Keys& KeysOf(std::string_view language) { return AllKeys().find(language)->second; }
+
+const std::vector<std::string>& Emoji() {
+  static const auto* const emoji = new std::vector<std::string>{
+      "😀", "👍🏽", "👨‍👩‍👧", "🇩🇪", "1\uFE0F\u20E3", "❤\uFE0F"};
+  return *emoji;
+}
+
+std::vector<size_t> CursorPlaces(std::string_view text) {
+  std::vector<size_t> places = {0};
+  for (size_t i = 0; i < text.size(); places.push_back(i)) {
+    const std::string_view emoji = FindStart(Emoji(), text.substr(i));
+    i += emoji.empty() ? Utf8CharLength(text[i]) : emoji.size();
+    if (absl::StartsWith(Sv(text.substr(i)), Sv(kJoiner))) i += kJoiner.size();
+  }
+  return places;
+}
+
+std::string Text::line() const {
+  return absl::StrCat("«", before, selected.empty() ? "|" : absl::StrCat("<", selected, ">"), after,
+                      "»");
+}
+
+TextJudge::TextJudge(const std::vector<std::string>& languages, const Settings* settings,
+                     bool knows_corrections)
+    : keys_(KeysOf(languages[0])),
+      settings_(*settings),
+      knows_corrections_(knows_corrections),
+      caser_(MakeCaser(languages[0])) {
+  for (const std::string& language : languages) {
+    Append(KeysOf(language).spaced_marks, &spaced_marks_);
+    adds_blanks_behind_marks_ |= language == "en";
+  }
+}
+
+// What happened
+
+std::string TextJudge::AfterNothing(const Text& old, const Text& now) {
+  if (old.selected.empty()) return Expect({old.before}, old.after, now);
+  if (now.before != old.before || now.selected != old.selected || now.after != old.after) {
+    return absl::StrCat("the field holds ", now.line(), " instead of ", old.line());
+  }
+  Note(now.all(), now);
+  return "";
+}
+
+std::string TextJudge::AfterKey(const Text& old, const std::string& key, const Text& now) {
+  Texts before;
+  for (const std::string& text : Readings(old.before)) Append(WithKey(text, key), &before);
+  std::string error = Expect(before, old.after, now);
+  taken_back_.clear();
+  const std::string corrected = old.before + keys_.extra;
+  if (!IsLetter(key) && absl::StartsWith(now.before, corrected)) {
+    Texts words = {old.before};
+    if (settings_.experiment_values().revert_offers_typed_word()) words.push_back(corrected);
+    taken_back_ = Joined(words, {key, ""});
+  }
+  return error;
+}
+
+std::string TextJudge::AfterBackspace(const Text& old, int held, const Text& now) {
+  if (!old.selected.empty()) return Expect({old.before}, old.after, now);
+  const ExperimentValues& values = settings_.experiment_values();
+  const bool deletes_words =
+      settings_.word_delete_on_repeat() && held >= values.word_delete_start_repeat();
+  const bool is_due = held >= values.word_delete_every_repeat() ||
+                      held % std::max(values.word_delete_repeat_period(), 1) == 0;
+  Texts before;
+  for (const std::string& text : Readings(old.before)) {
+    if (deletes_words) Append(is_due ? WithoutWord(text) : Texts{text}, &before);
+    Append(WithoutCharacter(text), &before);
+  }
+  Append(taken_back_, &before);
+  std::string error = Expect(before, old.after, now);
+  if (old.before != now.before + " ") taken_back_.clear();
+  return error;
+}
+
+std::string TextJudge::AfterGesture(const Text& old, const std::string& word, const Text& now) {
+  taken_back_ = BeforeWord(old.before);
+  std::string error;
+  if (word.empty()) {
+    const size_t start = CommonStart(old.before, now.before);
+    const std::string drawn(absl::StripPrefix(now.before.substr(start), " "));
+    error = Expect({old.before.substr(0, start) + drawn, now.before}, old.after, now);
+  } else {
+    // It takes over the capitals of what was typed right before it.
+    Texts words = Capitalized(word);
+    const std::string typed = old.before.substr(LastWordStart(old.before));
+    if (typed != caser_->ToLower(typed))
+      Append({caser_->ToTitle(word), caser_->ToUpper(word)}, &words);
+    // Who has taken it back before gets another one.
+    words = Joined(words, {"", keys_.extra, caser_->ToUpper(keys_.extra)});
+    error = Expect(Joined(taken_back_, words), old.after, now);
+  }
+  SetWord(old.before.size(), now.before.size());
+  return error;
+}
+
+std::string TextJudge::AfterDictation(const Text& old, const std::vector<std::string>& words,
+                                      const Text& now) {
+  Texts before = BeforeWord(old.before);
+  for (size_t i = 0; i < words.size(); ++i) {
+    // Recognisers begin what they send with a capital. It stays with words that somebody knows.
+    const std::string lower = caser_->ToLower(words[i]);
+    const bool is_title = caser_->ToTitle(lower) == words[i];
+    if (i > 0) before = Joined(before, {" "});
+    before = Joined(before, Capitalized(is_title ? lower : words[i]));
+  }
+  std::string error = Expect(before, old.after, now);
+  SetWord(old.before.size(), now.before.size());
+  return error;
+}
+
+// A suggestion replaces what it was made for, or what this has become since.
+std::string TextJudge::AfterPick(const Text& old, const DecodedCandidate& candidate,
+                                 const Text& now) {
+  taken_back_.clear();
+  const std::string text = old.all(), &picked = candidate.text();
+  size_t start = offer_start_, end = offer_end_;
+  if (offer_is_old_ && now.all() == text) {
+    if (text.substr(start, end - start) == picked) SetWord(start, end);
+    return "";  // or it is offered no more
+  }
+  const bool is_old = offer_is_old_;
+  std::string error = AfterPickFor(start, end, old, candidate, now);
+  if (is_old) {
+    if (start == end && text[start] == ' ') start = ++end;
+    const size_t word_end = WordEnd(text, end);
+    const size_t typed_end = std::min(origins_.find(kWord, end), word_end);
+    const size_t cursor = std::max(end, old.before.size());
+    for (const size_t new_end : {std::min(typed_end, cursor), typed_end, word_end}) {
+      if (!error.empty()) error = AfterPickFor(start, new_end, old, candidate, now);
+    }
+  }
+  // Several words can be for those before, too.
+  int words = std::count(picked.begin(), picked.end(), ' ');
+  for (; words > 0 && start > 0 && !error.empty(); --words) {
+    start = LastWordStart(text.substr(0, text[start - 1] == ' ' ? start - 1 : start));
+    error = AfterPickFor(start, end, old, candidate, now);
+  }
+  return error;
+}
+
+std::string TextJudge::AfterPickFor(size_t start, size_t end, const Text& old,
+                                    const DecodedCandidate& candidate, const Text& now) {
+  const std::string text = old.all(), &picked = candidate.text();
+  const Texts before = Joined(BeforeWord(text.substr(0, start)), {picked});
+  Texts ends = {"", " "};
+  if (const int length = candidate.partial_selection_length()) {  // for the first letters alone
+    const std::string replaced = text.substr(start, end - start);
+    if (Utf8CodepointCount(replaced) > length) {
+      ends = Joined(ends, {Utf8SkipChars(replaced.data(), length)});
+    }
+  }
+  std::string error = Expect(Joined(before, ends), text.substr(end), now);
+  if (!error.empty() && end <= old.before.size()) {  // the user has gone on typing behind it
+    error = Expect(Joined(before, {old.before.substr(end)}), old.after, now);
+  }
+  if (const size_t at = text_.find(picked, start); error.empty() && at != text_.npos) {
+    offer_start_ = at;
+    offer_end_ = offer_start_ + picked.size();
+    SetWord(offer_start_, offer_end_);
+  }
+  return error;
+}
+
+std::string TextJudge::AfterNewCapitals(const Text& old, const Text& now) {
+  if (caser_->ToUpper(now.selected) != caser_->ToUpper(old.selected)) {
+    return absl::StrCat("the selection is ", now.selected);
+  }
+  return AfterNothing({old.before, now.selected, old.after}, now);
+}
+
+void TextJudge::NoteSuggestions(const TextField& field) {
+  offer_start_ = field.before.size();
+  offer_end_ = field.text().size() - field.after.size();
+  offer_is_old_ = false;
+}
+
+// What may stand there
+
+TextJudge::Texts TextJudge::Joined(const Texts& starts, const Texts& ends) {
+  Texts joined;
+  for (const std::string& start : starts) {
+    for (const std::string& end : ends) joined.push_back(start + end);
+  }
+  return joined;
+}
+
+TextJudge::Texts TextJudge::WithKey(const std::string& text, const std::string& key) const {
+  Texts before = {text + key};
+  if (IsMark(key) && !text.empty() && text.back() == ' ' && origins_[text.size() - 1] == kOwn) {
+    before.push_back(text.substr(0, text.size() - 1) + key);  // the blank makes room for it
+  }
+  if (!IsMark(key) || !FindStart(spaced_marks_, key).empty()) {
+    if (FollowsWord(text)) before.push_back(text + " " + key);
+  }
+  // The session may only find now that a new word has begun.
+  for (const size_t start : {text.size(), LastWordStart(text + key)}) {
+    if (!IsLetter(key) || !FollowsWord(text.substr(0, start))) continue;
+    Append(Joined({text.substr(0, start) + " "}, Capitalized(text.substr(start) + key)), &before);
+  }
+  if (!IsLetter(key) && settings_.auto_correction()) {
+    before.push_back(text + keys_.extra + key);
+    if (caser_->ToUpper(text) == text) before.push_back(text + caser_->ToUpper(keys_.extra) + key);
+  }
+  if (key == " " && settings_.double_space_period() && absl::EndsWith(text, " ")) {
+    before.push_back(text.substr(0, text.size() - 1) + ". ");
+  }
+  const bool is_spaced = key == "," || key == "." || key == "!" || key == "\"";
+  if (is_spaced && adds_blanks_behind_marks_ && settings_.autospace_after_punctuation()) {
+    before = Joined(before, {"", " "});
+  }
+  return before;
+}
+
+// A letter goes with the one that it is joined to.
+TextJudge::Texts TextJudge::WithoutCharacter(const std::string& text) const {
+  Texts rests = {WithoutLastCharacter(text)};
+  while (rests.back().size() > kJoiner.size() && absl::EndsWith(rests.back(), Sv(kJoiner))) {
+    rests.push_back(WithoutLastCharacter(WithoutLastCharacter(rests.back())));
+  }
+  return rests;
+}
+
+// What can be left without the last word, or a part of that, and the marks behind it. The session
+// deletes only so much at once.
+TextJudge::Texts TextJudge::WithoutWord(const std::string& text) const {
+  std::string rest = text;
+  while (!rest.empty() && IsMark(rest.substr(WithoutLastCharacter(rest).size()))) {
+    rest = WithoutLastCharacter(rest);
+  }
+  size_t start = keys_.has_spaces ? LastWordStart(rest) : 0;
+  while (start > 0 && text[start - 1] == '.') --start;
+  Texts rests;
+  for (rest = text; rest.size() > start && rests.size() < kMaxWordDeletion;) {
+    rest = WithoutLastCharacter(rest);
+    rests.push_back(rest);
+  }
+  return rests;
+}
+
+// What may stand before a word that is entered at once: the last one is finished, and a blank parts
+// them.
+TextJudge::Texts TextJudge::BeforeWord(const std::string& text) const {
+  if (text.empty() || text.back() == ' ') return {text};
+  Texts before = {text};
+  // A blank also comes before the last one, when it was still being typed.
+  const size_t word = LastWordStart(text);
+  for (size_t start = word; start <= text.size(); ++start) {
+    if (start > word && text[start - 1] != '.' && !IsTransliterating()) continue;
+    before.push_back(text.substr(0, start) + " " + text.substr(start));
+  }
+  if (settings_.auto_correction()) before = Joined(before, {"", keys_.extra});
+  return Joined(before, {"", " "});
+}
+
+TextJudge::Texts TextJudge::Capitalized(const std::string& word) const {
+  if (settings_.caps_mode() == Settings::CAPS_MODE_OFF) return {word};
+  return {word, caser_->ToTitle(word)};
+}
+
+// Keys that are transliterated are read anew with each request for suggestions, with or without the
+// extra letter. Capitals that came by themselves may go, and a word may be parted from the last
+// one.
+TextJudge::Texts TextJudge::Readings(const std::string& text) const {
+  if (!IsTransliterating()) return {text};
+  const std::string keys(absl::StripSuffix(text, keys_.extra));
+  const size_t start = LastWordStart(keys);
+  const std::string before = keys.substr(0, start), word = keys.substr(start);
+  Texts readings = {text};
+  Append(Joined(Joined({before}, FollowsWord(before) ? Texts{"", " "} : Texts{""}),
+                Joined({word, caser_->ToLower(word)}, {"", keys_.extra})),
+         &readings);
+  return readings;
+}
+
+std::string TextJudge::Expect(Texts before, const std::string& after, const Text& now) {
+  for (size_t i = 0, size = before.size(); i < size && IsTransliterating(); ++i) {
+    Append(Readings(before[i]), &before);
+  }
+  const auto found = std::find(before.begin(), before.end(), now.before);
+  if (now.selected.empty() && now.after == after && found != before.end()) {
+    const auto plain = std::find_if(before.begin(), found, [&](const std::string& text) {
+      return AddsBlanks(caser_->ToLower(text), caser_->ToLower(now.before));
+    });
+    Note(*plain + after, now);
+    return "";
+  }
+  // What a real model does may change the last words, and nothing else.
+  const size_t fixed = std::max(before[0].size(), kMaxCorrection) - kMaxCorrection;
+  if (!knows_corrections_ && now.after == after &&
+      now.before.compare(0, fixed, before[0], 0, fixed) == 0) {
+    Note(now.all(), now);
+    return "";
+  }
+  return absl::StrCat("the field holds ", now.line(), " instead of ",
+                      Text(before[0], "", after).line());
+}
+
+// Where the text came from
+
+// `plain` is what a plain editor would have made of the old text.
+void TextJudge::Note(const std::string& plain, const Text& now) {
+  offer_is_old_ = true;
+  const size_t after = now.after.size();
+  std::string_view old_text(text_), new_text(plain);
+  old_text.remove_suffix(std::min(old_text.size(), after));
+  new_text.remove_suffix(after);
+  const size_t start = CommonStart(old_text, new_text);
+  const size_t same = CommonEnd(old_text.substr(start), new_text.substr(start));
+  Replace(start, old_text.size() - same, new_text.substr(start, new_text.size() - same - start),
+          kTyped);
+  // What the session has changed by itself: a blank that was added or made room, letters in
+  // between.
+  const std::string text = now.before + now.selected;
+  for (size_t at = 0; at < text.size(); ++at) {
+    const bool goes_on = at + after < text_.size();
+    if (goes_on && text_[at] == text[at]) continue;
+    if (goes_on && text_[at] == ' ' && text[at] != ' ') Replace(at, at + 1, "", kOwn);
+    if (at + after < text_.size() && text_[at] == text[at]) continue;
+    Replace(at, at + (text_.size() == now.all().size()), text.substr(at, 1), kOwn);
+  }
+  // What a word that was entered at once is joined with becomes a part of it.
+  if (FollowsWord(now.before)) SetWord(now.before.size(), WordEnd(text_, now.before.size()));
+}
+
+void TextJudge::Replace(size_t start, size_t end, std::string_view text, Origin origin) {
+  const size_t goes = end - start;
+  if (end < offer_start_ || (end == offer_start_ && offer_end_ > offer_start_)) {
+    offer_start_ += text.size() - goes;
+    offer_end_ += text.size() - goes;
+  } else if (start < offer_end_) {
+    offer_start_ = std::min(offer_start_, start);
+    offer_end_ = std::max(offer_end_, end) + text.size() - goes;
+  }
+  text_.replace(start, end - start, text);
+  origins_.replace(start, end - start, std::string(text.size(), origin));
+}
+
+void TextJudge::SetWord(size_t start, size_t end) {
+  for (size_t i = start; i < std::min(end, text_.size()); ++i) {
+    if (text_[i] != ' ') origins_[i] = kWord;
+  }
+}
+
+// Words
+
+bool TextJudge::IsTransliterating() const {
+  return settings_.keyboard_mode() == Settings::KEYBOARD_MODE_TRANSLITERATION;
+}
+
+bool TextJudge::IsMark(std::string_view text) const {
+  return !FindStart(keys_.marks, text).empty();
+}
+
+bool TextJudge::IsLetter(std::string_view text) const {
+  return !IsMark(text) && FindStart(Emoji(), text).empty();
+}
+
+// Where the word begins that the text ends with. Full stops may be part of it, as in "e.g".
+size_t TextJudge::LastWordStart(std::string_view text) const {
+  const std::vector<size_t> places = CursorPlaces(text);
+  const auto is_in_word = [&](size_t at) { return text[at] == '.' || IsLetter(text.substr(at)); };
+  size_t place = places.size() - 1;
+  while (place > 0 && is_in_word(places[place - 1])) --place;
+  size_t start = places[place];
+  while (start < text.size() && text[start] == '.') ++start;
+  return start;
+}
+
+// Where the word ends that goes on there.
+size_t TextJudge::WordEnd(std::string_view text, size_t at) const {
+  while (at < text.size() && IsLetter(text.substr(at))) at += Utf8CharLength(text[at]);
+  return at;
+}
+
+// Right behind a word that was entered at once, or marks behind that, a new one begins.
+bool TextJudge::FollowsWord(std::string_view text) const {
+  const std::vector<size_t> places = CursorPlaces(text);
+  size_t place = places.size() - 1;
+  const auto is_mark = [&](size_t at) { return text[at] != ' ' && IsMark(text.substr(at)); };
+  while (place > 0 && is_mark(places[place - 1])) --place;
+  size_t start = LastWordStart(text.substr(0, places[place]));
+  if (start == places[place] && place > 0) start = places[place - 1];  // an emoji
+  return std::find(origins_.begin() + start, origins_.begin() + text.size(), kWord) !=
+         origins_.begin() + text.size();
+}
+
+}  // namespace fixtures
