@@ -161,23 +161,6 @@ TEST_F(SubwordModelsTest, DictationReplacesAPartOfAWord) {
   EXPECT_EQ(client_->text(), "aso");
 }
 
-TEST_F(SubwordModelsTest, DictationFollowsAGestureWithoutResult) {
-  LoadSegments();
-  client_->OpenField();
-  client_->Gesture("hello");
-  client_->Type("e ");
-  client_->Select(3, 3);
-  client_->Type("m");
-  client_->Gesture("hello");
-  ASSERT_EQ(client_->text(), "helmlo e ");
-  client_->Type("m");
-  client_->Backspace();
-  client_->BeginDictation();
-  client_->Dictate("", "so,");
-  client_->Dictate("", "so, 3.5");
-  EXPECT_EQ(client_->text(), "helm so, 3.5lo e ");
-}
-
 TEST_F(SubwordModelsTest, APickOfAllThatIsTypedLeavesNothing) {
   LoadSyllables();
   Type("wo");

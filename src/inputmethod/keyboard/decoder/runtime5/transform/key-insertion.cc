@@ -61,6 +61,7 @@ class KeyInsertion {
         context_(context) {}
 
   void Insert() {
+    ForgetLostGesture();
     if (IsEditInsideWord()) {
       InsertIntoCursorSpan();
       language_.UpdateSentenceStarts(context_, cursor_span());
@@ -93,6 +94,12 @@ class KeyInsertion {
   bool IsTransliterated() const {
     return params_.keyboard_mode() == KeyboardRuntimeParams::KEYBOARD_MODE_TRANSLITERATION &&
            !key_.is_separator;
+  }
+
+  // It gave no word, and its span waits for one like any other.
+  void ForgetLostGesture() {
+    TextSpan* const span = context_->mutable_spans(cursor_span());
+    if (span->text().empty() && span->touch_data().is_gesture()) span->clear_touch_data();
   }
 
   // The user corrects a word; typing at the end of one that is still being typed is something else.

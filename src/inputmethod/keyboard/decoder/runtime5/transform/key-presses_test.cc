@@ -21,6 +21,7 @@
 #include "testing/languages.h"
 #include "testing/scripted-decoder.h"
 #include "testing/text-field.h"
+#include "testing/typing.h"
 #include "testing/usage-log.h"
 #include "util/utf8/utf8.h"
 
@@ -301,6 +302,22 @@ TEST(KeyPressesTest, AWordBeginsBehindWhatIsLeftOfAnother) {
   keys.context().mutable_spans(0)->set_is_separator(false);  // as after "e.g" and two backspaces
   keys.Type("a");
   EXPECT_EQ(keys.line(), ".|[a^]");
+}
+
+TEST(KeyPressesTest, GoesOnBehindAGestureWithoutResult) {
+  const struct {
+    std::string_view before, keys, after;
+  } kCases[] = {{"word|[^]", "b", "word| |[b^]"}, {"word| |[^]", ",", "word|,|[^]"}};
+  for (const auto& c : kCases) {
+    Keys keys;
+    keys.Start(c.before);
+    for (TextSpan& span : *keys.context().mutable_spans()) {
+      span.set_source(span.text() == " " ? TextSpan::AUTO_GENERATED : TextSpan::GESTURE);
+    }
+    *keys.context().mutable_spans()->rbegin()->mutable_touch_data() = fixtures::Gesture("hello");
+    keys.Type(c.keys);
+    EXPECT_EQ(keys.line(), c.after);
+  }
 }
 
 TEST(KeyPressesTest, WordsThatEndInAFullStopAreCommitted) {

@@ -117,6 +117,13 @@ TEST_F(VoiceTransformerTest, KeepsTheTextAround) {
   }
 }
 
+TEST_F(VoiceTransformerTest, GrowsWhereAnotherTextHasGone) {
+  Begin("say| |[^]");
+  context_.mutable_spans(2)->set_segment_id(3);
+  Hear({}, "t");
+  EXPECT_EQ(Hear({}, "two"), "say| |[two|^]");
+}
+
 TEST_F(VoiceTransformerTest, TakesWhatTheUserChangedForFinal) {
   Begin("[^]");
   Hear({}, "Mr");
