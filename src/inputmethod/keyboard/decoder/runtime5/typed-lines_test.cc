@@ -131,6 +131,12 @@ class TypedLinesTest : public testing::Test {
     return client_->text();
   }
 
+  void SuggestMore() {
+    GetMoreSuggestionsRequest request;
+    *request.mutable_request_metadata() = client_->NextRequest();
+    client_->Apply(decoders_.GetMoreSuggestions(request).client_diff());
+  }
+
   void ExpectCorrectedSlips();
 
   inline static fixtures::TemporaryDirectory* directory_ = nullptr;
@@ -355,9 +361,7 @@ TEST_F(TypedLinesTest, TransliteratesEachWordOnce) {
   // Keys that make no word yet do not become the next one.
   client_->OpenField("see ");
   client_->Type("ß");
-  GetMoreSuggestionsRequest more;
-  *more.mutable_request_metadata() = client_->NextRequest();
-  client_->Apply(decoders_.GetMoreSuggestions(more).client_diff());
+  SuggestMore();
   EXPECT_EQ(client_->text(), "see ");
 
   // New capitals are not in the keys.
@@ -367,6 +371,15 @@ TEST_F(TypedLinesTest, TransliteratesEachWordOnce) {
   client_->Recapitalize();
   client_->Select(4, 4);
   EXPECT_EQ(client_->text(), "Good");
+}
+
+TEST_F(TypedLinesTest, MoreSuggestionsLeaveSelectedTextAlone) {
+  client_->OpenField();
+  client_->Type("tha o");  // which may be one word
+  client_->Select(1, 5);
+  SuggestMore();
+  client_->Type("o");
+  EXPECT_EQ(client_->text(), "to");
 }
 
 // What is offered for both together takes the place of both.

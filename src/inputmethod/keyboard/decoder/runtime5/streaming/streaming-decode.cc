@@ -34,6 +34,11 @@ bool EndsInLiteral(const FstDecoderHypothesis& hypothesis) {
   return !hypothesis.alignment.empty() && hypothesis.alignment.back().is_literal;
 }
 
+// The composing region shrinks to its last span, and must not leave a part of the selection outside.
+bool IsSelectionInOneSpan(const InputContext& context) {
+  return context.start_of_selection_span_index() == context.end_of_selection_span_index();
+}
+
 // Brings the spatial scores of decoded words nearer to that of the typed text, where they are
 // better.
 void PullTowardsLiteral(float weight, std::vector<FstDecoderHypothesis>* hypotheses) {
@@ -210,7 +215,7 @@ bool StreamingDecoder::Decode(InputContext* context, Candidates* candidates,
   const int start = context->start_of_composing_span_index();
   const int end = context->end_of_composing_span_index();
   if (decoders_.empty() || start < 0 || start >= end || end > context->spans_size() ||
-      context->start_of_selection_span_index() != context->end_of_selection_span_index()) {
+      !IsSelectionInOneSpan(*context)) {
     return false;
   }
   const Timer timer;
@@ -380,7 +385,7 @@ void StreamingDecoder::AddLiteralHypothesis(const InputContext& context,
 void StreamingDecoder::UpdateStreamingState(int count, InputContext* context,
                                             Candidates* candidates) {
   MutexLock lock(&mutex_);
-  if (!last_results_) return;
+  if (!last_results_ || !IsSelectionInOneSpan(*context)) return;
   // The store may have cut the text since.
   if (!run_.Matches(*context, RunRules())) {
     LOG(ERROR) << "Input context doesn't match the streaming decoder status.";
