@@ -124,6 +124,10 @@ void ApplyCandidateToSpan(const SpanGroup& group, int candidate_index, TextSpan:
   span->clear_transliteration();
   span->clear_typed_text_candidate();
   span->set_source(source);
+  if (span->is_emoji()) {  // it may become a word
+    span->clear_is_emoji();
+    span->clear_is_separator();
+  }
   TextSpanSetText(span, group.unit.text(), /*strip_zero_width_spaces=*/false);
 
   const bool keeps_candidates =

@@ -575,6 +575,20 @@ TEST_F(StreamingDecoderTest, APickedWordCanStillBeChangedToAnother) {
   }
 }
 
+// Other engines know words for it.
+TEST_F(StreamingDecoderTest, AWordTakesThePlaceOfAnEmoji) {
+  Load("en");
+  for (const bool is_word : {true, false}) {
+    InputContext context = ContextOf("[^]");
+    TextSpan* const span = context.mutable_spans(0);
+    TextSpanSetText(span, "😀", /*strip_zero_width_spaces=*/false);
+    AddCandidate({{is_word ? "happy" : "😃"}}, span);
+    decoder_->ApplySpanResults(&context, 0, 0, TextSpan::SUGGESTION, true);
+    EXPECT_EQ(span->is_separator(), !is_word);
+    EXPECT_EQ(span->is_emoji(), !is_word);
+  }
+}
+
 TEST_F(StreamingDecoderTest, CommitsTheBeginningOfASpan) {
   Load("en");
   for (const int length : {4, 9, 100}) {  // the length comes from the client
