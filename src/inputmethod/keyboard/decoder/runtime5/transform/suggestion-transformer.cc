@@ -185,7 +185,8 @@ void SuggestionTransformer::ApplySyllable(const DecodedCandidate& candidate,
   const int last = LastComposingSpanIndex(*context);
   const TextSpan before = context->spans(last);
   const std::string& keys = candidate.capitalized_input_text();
-  if (!absl::StartsWith(before.transliteration(), keys)) {
+  const bool is_taken = keys.empty() && before.text().empty();  // by the same pick
+  if (is_taken || !absl::StartsWith(before.transliteration(), keys)) {
     LOG(ERROR) << "Ignoring the syllable suggestion. Candidate out of sync.";
     return;
   }

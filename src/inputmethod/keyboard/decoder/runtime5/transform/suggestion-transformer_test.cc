@@ -171,6 +171,12 @@ TEST_F(SuggestionTransformerTest, SyllablesTakeTheirKeys) {
   context_ = before;
   context_.mutable_spans(0)->set_transliteration("άλλα");
   EXPECT_EQ(PickAgain(), LineOf(before)) << "typed on since";
+  // A word that has lost its keys goes as a whole, and once.
+  context_ = before;
+  context_.mutable_spans(0)->clear_transliteration();
+  context_.mutable_spans(0)->mutable_candidates(0)->clear_capitalized_input_text();
+  EXPECT_EQ(PickAgain(), "Πα|[^]");
+  EXPECT_EQ(PickAgain(), "Πα|[^]");
   // Letters whose touches are not known stay, too.
   context_ = before;
   context_.mutable_spans(0)->clear_touch_data();
