@@ -101,8 +101,7 @@ void VoiceTransformer::BeginVoiceInput(InputContext* context) {
   CommitSpansBeforeCursor(context);
   FinishSpansPastCursor(context);
   // Text of an earlier dictation that the user has changed since is not pending any more.
-  for (int i = context->start_of_composing_span_index(); i < context->end_of_composing_span_index();
-       ++i) {
+  for (int i = 0; i < context->spans_size(); ++i) {
     if (IsPendingDictation(context->spans(i))) FinishSpan(i, context);
   }
   final_words_ = 0;

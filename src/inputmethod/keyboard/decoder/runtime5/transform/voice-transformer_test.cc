@@ -133,6 +133,11 @@ TEST_F(VoiceTransformerTest, TakesWhatTheUserChangedForFinal) {
   context_.mutable_spans(0)->set_source(TextSpan::VOICE_IME);
   transformer_.BeginVoiceInput(&context_);
   EXPECT_EQ(Hear({"Smith"}), "Mr.| |Smith|[^]");
+  // So does the part of a word that is left when the rest gets capitals.
+  context_ = ContextOf("hel|[<LO>]");
+  context_.mutable_spans(0)->set_source(TextSpan::VOICE_IME);
+  transformer_.BeginVoiceInput(&context_);
+  EXPECT_EQ(Hear({}, "p"), "hel|[ |p|^]");
 }
 
 TEST_F(VoiceTransformerTest, ArrivesWhole) {
