@@ -221,8 +221,9 @@ def kept(wanted, text):
     return {block.a + i for block in blocks for i in range(block.size)}
 
 
-def measure(typed, misspellings, run, report):
-    """`run` calls a function with a keyboard and each of a list; `report` gets what came out wrong."""
+def measure(typed, misspellings, run, teach, report):
+    """`run` calls a function with a keyboard and each of a list, `teach` gives all keyboards a user
+    who typed before; `report` gets what came out wrong."""
     def show(row, percent):
         print(f'{row:<66}{percent:6.2f} %', flush=True)
 
@@ -244,15 +245,21 @@ def measure(typed, misspellings, run, report):
         show(row, 100 * (right if slips else worse) / words)
 
     some = typed[:len(typed) // 2]
-    pressed = sum(run(pick_words, some))
-    show('keys saved by picking among three', 100 - 100 * pressed / sum(len(s) + 1 for s in some))
+    for user in '', ', by who has words of his own':
+        if user:
+            teach()
+        pressed = sum(run(pick_words, some))
+        show('keys saved by picking among three' + user,
+             100 - 100 * pressed / sum(len(s) + 1 for s in some))
 
-    print('\n# misspellings', file=report)
-    corrected = run(lambda keyboard, pair: correct_word(keyboard, pair[0]), misspellings)
-    wrong = [(*pair, text) for pair, text in zip(misspellings, corrected) if text.lower() != pair[1]]
-    for line in wrong:
-        print(*line, sep='\t', file=report)
-    show('misspellings that a space corrects', 100 - 100 * len(wrong) / len(misspellings))
+        print('\n# misspellings' + user, file=report)
+        corrected = run(lambda keyboard, pair: correct_word(keyboard, pair[0]), misspellings)
+        wrong = [(*pair, text) for pair, text in zip(misspellings, corrected)
+                 if text.lower() != pair[1]]
+        for line in wrong:
+            print(*line, sep='\t', file=report)
+        show('misspellings that a space corrects' + user,
+             100 - 100 * len(wrong) / len(misspellings))
 
 
 def main():
@@ -285,10 +292,16 @@ def main():
                 keyboards.append(keyboard)
         return pool.map(call, items, chunksize=1)
 
+    def teach():
+        def learn(keyboard):
+            for sentence in typed[400:1400]:
+                keyboard.do('learn', sentence)
+        pool.map(learn, keyboards)
+
     pairs = [(wrong, right.lower()) for wrong, right in misspellings.items()
              if right.lower() in known and wrong not in known]
     with open(build / 'sentences.txt', 'w') as report:
-        measure(typed[:400], pairs, run, report)
+        measure(typed[:400], pairs, run, teach, report)
     print(f'What came out wrong stands in {report.name}')
 
 

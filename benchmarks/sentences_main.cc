@@ -9,6 +9,7 @@
 #include "inputmethod/keyboard/decoder/bad_word/bad-word-service.h"
 #include "inputmethod/keyboard/decoder/runtime5/decoder-assembly.h"
 #include "inputmethod/keyboard/decoder/runtime5/decoders.h"
+#include "testing/files.h"
 #include "testing/keyboard-client.h"
 
 namespace {
@@ -19,8 +20,29 @@ constexpr char kUsage[] =
     "open           an empty text field\n"
     "tap X Y CHAR   a key; X and Y are -1 for one that the layout does not have\n"
     "pick TEXT      a suggestion\n"
+    "learn TEXT     words and phrases of the user's, from what he typed before\n"
     "\n"
     "The fields of a line stand between tabs.\n";
+
+keyboard::decoder::KeyboardRuntimeParams Params(bool learns) {
+  auto params = fixtures::UsualRuntimeParams();
+  params.set_user_history_learning(learns);
+  params.set_auto_correction(!learns);
+  params.set_auto_capitalization(true);
+  params.set_caps_mode(keyboard::decoder::KeyboardRuntimeParams::CAPS_MODE_SENTENCES);
+  return params;
+}
+
+void Learn(const std::string& text, fixtures::KeyboardClient* client) {
+  client->SetParams(Params(/*learns=*/true));
+  client->OpenField();
+  client->set_suggests(false);  // it takes less time
+  client->Type(text + " ");
+  client->set_suggests(true);
+  client->Suggest();
+  client->OpenField();
+  client->SetParams(Params(/*learns=*/false));
+}
 
 bool Do(const std::vector<std::string>& action, fixtures::KeyboardClient* client) {
   if (action[0] == "open") {
@@ -28,6 +50,10 @@ bool Do(const std::vector<std::string>& action, fixtures::KeyboardClient* client
     return true;
   }
   if (action[0] == "pick" && action.size() == 2) return client->Pick(action[1]);
+  if (action[0] == "learn" && action.size() == 2) {
+    Learn(action[1], client);
+    return true;
+  }
   float x, y;
   if (action[0] != "tap" || action.size() != 4 || !absl::SimpleAtof(action[1], &x) ||
       !absl::SimpleAtof(action[2], &y) || action[3].size() != 1) {
@@ -51,12 +77,12 @@ int main(int argc, char** argv) {
   keyboard::decoder::Decoders decoders;
   keyboard::decoder::bad_word::BadWordServiceDelegator bad_words;
   CreateDecoderSession(fixtures::SessionParams({"en"}), &decoders, &bad_words);
-  auto params = fixtures::UsualRuntimeParams();
-  params.set_user_history_learning(false);  // each sentence is someone else's
-  params.set_auto_capitalization(true);
-  params.set_caps_mode(keyboard::decoder::KeyboardRuntimeParams::CAPS_MODE_SENTENCES);
-  fixtures::KeyboardClient client(&decoders, params);
-  if (!client.LoadModel("en", argv[1])) return 1;
+  // Each sentence is someone else's.
+  fixtures::KeyboardClient client(&decoders, Params(/*learns=*/false));
+  const fixtures::TemporaryDirectory user;
+  if (!client.LoadModel("en", argv[1]) || !client.LoadUserHistory("en", user.path() + "/history")) {
+    return 1;
+  }
 
   for (std::string line; std::getline(std::cin, line);) {
     if (!Do(absl::StrSplit(line, '\t'), &client)) {
