@@ -131,6 +131,13 @@ void CarryOverSpans(const InputContext& previous, InputContext* context) {
   const SpanAlignment alignment =
       old_is_longer ? AlignSpanSequences(old_spans, new_spans, {first_cut, last_cut})
                     : AlignSpanSequences(new_spans, old_spans, {last_cut, first_cut});
+  const int new_start = old_is_longer ? alignment.pattern_start : alignment.text_start;
+  const SpanView known = new_spans.subspan(new_start, alignment.length);
+  // A blank alone may be any other one of the text.
+  if (std::all_of(known.begin(), known.end(),
+                  [](const TextSpan* span) { return TextSpanIsAllWhitespace(*span); })) {
+    return;
+  }
   for (int i = 0; i < alignment.length; ++i) {
     int old_index = alignment.text_start + i;
     int new_index = alignment.pattern_start + i;

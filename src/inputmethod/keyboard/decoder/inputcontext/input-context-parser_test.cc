@@ -137,6 +137,12 @@ TEST_F(InputContextParserTest, KeepsWhatWasKnown) {
   EXPECT_EQ(context.spans(2).original_span().text(), "helo");
   EXPECT_EQ(context.spans(4).segment_id(), 7);  // it was being composed
   EXPECT_EQ(context.last_candidate_id(), 30);
+
+  // Where a blank came from is not told by a blank.
+  request = RequestOf("so ^ ");
+  *request.mutable_input_context() = ContextOf("[^]| ");
+  request.mutable_input_context()->mutable_spans(1)->set_source(TextSpan::AUTO_GENERATED);
+  EXPECT_NE(Parse("en", request).spans(1).source(), TextSpan::AUTO_GENERATED);
 }
 
 TEST_F(InputContextParserTest, TextsCutByTheClient) {
