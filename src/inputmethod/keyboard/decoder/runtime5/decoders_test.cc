@@ -227,6 +227,16 @@ TEST_F(DecodersTest, ChangesWithinTheText) {
   client_->Recapitalize();
   EXPECT_EQ(client_->text(), "good YoU");
 
+  // A word of which a part was typed gets no blank behind it.
+  Type("night");
+  client_->Select(0, 0);
+  client_->Gesture("good");
+  client_->Select(5, 5);
+  TouchPoint emoji;
+  emoji.set_text("😀");
+  client_->Press(emoji);
+  EXPECT_EQ(client_->text(), "goodn😀ight");
+
   // A letter that was missed counts where it stands.
   Type("world");
   const std::vector<std::string> suggestions = client_->suggestions();
