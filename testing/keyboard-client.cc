@@ -126,21 +126,33 @@ void BasicKeyboardClient<Engine>::OpenField(std::string_view text) {
   LeaveSpacesToKeyboard(false);
   field_ = TextField();
   field_.before = text;
-  Parse(/*is_same_field=*/false);
+  Parse(0, field_.text().size(), /*is_same_field=*/false);
 }
 
 template <typename Engine>
 void BasicKeyboardClient<Engine>::Select(size_t start, size_t end) {
   field_.Select(start, end);
-  Parse(/*is_same_field=*/true);
+  Parse(0, field_.text().size(), /*is_same_field=*/true);
 }
 
 template <typename Engine>
-void BasicKeyboardClient<Engine>::Parse(bool is_same_field) {
+void BasicKeyboardClient<Engine>::ChangeText(std::string_view before, std::string_view after) {
+  field_ = TextField();
+  field_.before = before;
+  field_.after = after;
+  Parse(0, field_.text().size(), /*is_same_field=*/true);
+}
+
+template <typename Engine>
+void BasicKeyboardClient<Engine>::Parse(size_t start, size_t end, bool is_same_field) {
   ParseInputContextRequest request;
-  request.set_text_before_selection(field_.text_before_cursor());
+  const std::string before = field_.text_before_cursor(), after = field_.text_after_cursor();
+  const size_t cut_after = field_.text().size() - end;
+  request.set_text_before_selection(before.substr(start));
   request.set_selected_text(field_.selected);
-  request.set_text_after_selection(field_.text_after_cursor());
+  request.set_text_after_selection(after.substr(0, after.size() - cut_after));
+  request.set_text_before_cut(start > 0);
+  request.set_text_after_cut(cut_after > 0);
   request.set_use_stored_context(is_same_field);
   *request.mutable_request_metadata() = NextRequest();
   const ParseInputContextResponse response = engine_->ParseInputContext(request);
@@ -191,7 +203,7 @@ void BasicKeyboardClient<Engine>::Press(const TouchPoint& touch) {
   Apply(response.client_diff());
   // The session keeps the end of a long text only, and the user may delete more than that.
   if (response.metadata().needs_more_text()) {
-    Parse(/*is_same_field=*/true);
+    Parse(0, field_.text().size(), /*is_same_field=*/true);
   } else if (suggests_) {
     Suggest();
   }
@@ -208,16 +220,20 @@ void BasicKeyboardClient<Engine>::Backspace(int held) {
 }
 
 template <typename Engine>
-void BasicKeyboardClient<Engine>::Gesture(std::string_view keys) {
+void BasicKeyboardClient<Engine>::Gesture(std::string_view keys, int num_parts) {
   LeaveSpacesToKeyboard(true);
-  KeyboardDecoderRequest request;
-  *request.mutable_request_metadata() = NextRequest();
-  request.set_num_candidates(kNumSuggestions);
-  *request.mutable_touch_data() = fixtures::Gesture(keys);
-  for (TouchPoint& point : *request.mutable_touch_data()->mutable_touch_points()) {
-    point.set_time(time_ + point.time());
+  TouchData gesture = fixtures::Gesture(keys);
+  for (TouchPoint& point : *gesture.mutable_touch_points()) point.set_time(time_ + point.time());
+  for (int part = 1; part <= num_parts; ++part) {
+    KeyboardDecoderRequest request;
+    *request.mutable_request_metadata() = NextRequest();
+    request.set_num_candidates(kNumSuggestions);
+    *request.mutable_touch_data() = gesture;
+    const int length = gesture.touch_points_size() * part / num_parts;
+    auto* const points = request.mutable_touch_data()->mutable_touch_points();
+    points->DeleteSubrange(length, points->size() - length);
+    Apply(engine_->Decode(request).client_diff());
   }
-  Apply(engine_->Decode(request).client_diff());
 }
 
 template <typename Engine>
@@ -265,7 +281,7 @@ void BasicKeyboardClient<Engine>::Scrub(std::string_view text) {
   request.set_text(std::string(text));
   const ScrubDeleteResponse response = engine_->OnScrubDelete(request);
   Apply(response.client_diff());
-  if (response.metadata().needs_more_text()) Parse(/*is_same_field=*/true);
+  if (response.metadata().needs_more_text()) Parse(0, field_.text().size(), /*is_same_field=*/true);
 }
 
 template <typename Engine>
@@ -320,6 +336,17 @@ void BasicKeyboardClient<Engine>::Suggest() {
 }
 
 template <typename Engine>
+void BasicKeyboardClient<Engine>::SuggestMore() {
+  GetMoreSuggestionsRequest request;
+  *request.mutable_request_metadata() = NextRequest();
+  request.set_int_1(kNumSuggestions);
+  request.set_int_2(kNumSuggestions);
+  const std::vector<DecodedCandidate> first = candidates_;
+  Apply(engine_->GetMoreSuggestions(request).client_diff());
+  candidates_.insert(candidates_.begin(), first.begin(), first.end());
+}
+
+template <typename Engine>
 DecoderRequestMetadata BasicKeyboardClient<Engine>::NextRequest() {
   time_ += kMillisPerKey;
   DecoderRequestMetadata metadata;
@@ -358,7 +385,7 @@ bool BasicKeyboardClient<Engine>::Agrees() const {
   std::string text;
   const InputContext stored = context();
   for (const TextSpan& span : stored.spans()) text += span.text();
-  return !lost_diff_ && absl::EndsWith(field_.text(), text);
+  return !lost_diff_ && absl::StrContains(field_.text(), text);
 }
 
 template class BasicKeyboardClient<Decoders>;

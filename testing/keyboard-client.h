@@ -49,13 +49,18 @@ class BasicKeyboardClient {
   void OpenField(std::string_view text = "");
   // The user puts the cursor elsewhere, or selects text.
   void Select(size_t start, size_t end);
+  // The application itself changes the text around the cursor: a paste, its own undo.
+  void ChangeText(std::string_view before, std::string_view after);
+  // Reads the field anew, but no more than the text from `start` to `end`, around the cursor.
+  void Parse(size_t start, size_t end, bool is_same_field);
 
   // Each of these is followed by a request for suggestions, unless that is switched off.
   void Type(std::string_view text);  // "\b" is a backspace
   void Press(const keyboard::decoder::TouchPoint& touch);
   // `held` counts the repeats of a key that is kept down.
   void Backspace(int held = 0);
-  void Gesture(std::string_view keys);
+  // The session sees the gesture grow, part by part.
+  void Gesture(std::string_view keys, int num_parts = 1);
   // These two are false when there is no such suggestion.
   bool Pick(std::string_view suggestion);
   // The user never wants it again.
@@ -73,6 +78,7 @@ class BasicKeyboardClient {
   void AbortComposing();
 
   void Suggest();
+  void SuggestMore();  // behind the others
   void set_suggests(bool suggests) { suggests_ = suggests; }
 
   const keyboard::decoder::TextField& field() const { return field_; }
@@ -83,7 +89,7 @@ class BasicKeyboardClient {
 
   // The session's own view of the text.
   keyboard::decoder::InputContext context() const;
-  // Whether it is what the text field shows, or the end of it, and every diff could be applied.
+  // Whether it is what the text field shows, or a part of it, and every diff could be applied.
   bool Agrees() const;
 
   // For requests of one's own.
@@ -91,7 +97,6 @@ class BasicKeyboardClient {
   void Apply(const keyboard::decoder::ClientDiff& diff);
 
  private:
-  void Parse(bool is_same_field);
   bool PressSuggestion(std::string_view suggestion, int action);
   // Who glides or picks words wants a space behind "he,". Who taps puts it there himself, and wants
   // none in "google.com".

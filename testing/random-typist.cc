@@ -6,6 +6,8 @@
 
 #include "absl/strings/match.h"
 #include "absl/strings/str_cat.h"
+#include "absl/strings/str_join.h"
+#include "inputmethod/keyboard/decoder/base/caser.h"
 #include "inputmethod/keyboard/decoder/base/text-span.h"
 #include "inputmethod/keyboard/decoder/crank/dispatcher-interface.h"
 #include "inputmethod/keyboard/decoder/inputcontext/ic-utils.h"
@@ -21,12 +23,15 @@ using namespace keyboard::decoder;  // NOLINT: nothing else is named here
 
 namespace {
 
+constexpr size_t kMinExcerpt = 8;  // how many characters an application sends at least
+
 template <typename Engine>
 class Typist {
  public:
   Typist(const TypistOptions& options, Engine* engine)
       : options_(options),
         keys_(KeysOf(options.languages[0])),
+        caser_(MakeCaser(options.languages[0])),
         client_(engine, options.params),
         judge_(options.languages, &client_.sent_params(), options.knows_corrections) {
     client_.set_suggests(false);
@@ -37,6 +42,7 @@ class Typist {
   std::string Step(uint32_t seed) {
     random_.seed(seed);
     done_.clear();
+    history_.push_back(Now());
     std::string error = Act();
     if (error.empty()) error = CheckSession();
     absl::StrAppend(&log_, done_, "    ", client_.field().line(), "    ", LineOf(client_.context()),
@@ -53,30 +59,32 @@ class Typist {
     return values[Below(static_cast<int>(std::size(values)))];
   }
 
+  using Action = std::string (Typist::*)();
+  static constexpr std::pair<int, Action> kActions[] = {
+      {33, &Typist::TypeLetter}, {15, &Typist::TypeMark},  {2, &Typist::TypeEmoji},
+      {15, &Typist::Backspace},  {6, &Typist::Pick},       {4, &Typist::Gesture},
+      {7, &Typist::MoveCursor},  {3, &Typist::SelectSome}, {3, &Typist::Recapitalize},
+      {2, &Typist::Scrub},       {2, &Typist::Dictate},    {1, &Typist::Abort},
+      {2, &Typist::Paste},       {1, &Typist::Undo},       {2, &Typist::ParseAnew},
+      {2, &Typist::SuggestMore},
+  };
+
   Text Now() const { return Text(client_.field()); }
 
   std::string Act() {
     if (options_.change_session && Below(40) == 0) return ChangeSession();
     if (!options_.words.empty() && Below(4) == 0) return TypeWord();
-    const int action = Below(100);
-    if (action < 40) return TypeKey(OneOf(keys_.letters));
-    if (action < 55) return TypeKey(OneOf(keys_.marks));
-    if (action < 57) return TypeKey(OneOf(Emoji()));
-    if (action < 72) return Backspace();
-    if (action < 78) return Pick();
-    if (action < 82) return Gesture();
-    if (action < 89) return MoveCursor();
-    if (action < 93) return SelectSome();
-    if (action < 95) return Recapitalize();
-    if (action < 97) return Scrub();
-    if (action < 99) return Dictate();
-    return Abort();
+    int chance = Below(100);
+    for (const auto& [weight, act] : kActions) {
+      if ((chance -= weight) < 0) return (this->*act)();
+    }
+    return "";
   }
 
   std::string Suggest() {
     const Text old = Now();
     client_.Suggest();
-    std::string error = judge_.AfterNothing(old, Now());
+    std::string error = judge_.Exactly(old, Now());
     judge_.NoteSuggestions(client_.field());
     return error;
   }
@@ -93,20 +101,29 @@ class Typist {
     return options_.params.keyboard_mode() == KeyboardRuntimeParams::KEYBOARD_MODE_TRANSLITERATION;
   }
 
-  std::string TypeKey(const std::string& key) {
+  std::string TypeLetter() {
+    const std::string& letter = OneOf(keys_.letters);
+    const bool is_capital = !IsTransliterating() && Below(10) == 0;
+    const std::string key = is_capital ? caser_->ToUpper(letter) : letter;
+    return TypeKey(key, /*as_text=*/Below(10) == 0);  // as popups send it
+  }
+  std::string TypeMark() { return TypeKey(OneOf(keys_.marks)); }
+  std::string TypeEmoji() { return TypeKey(OneOf(Emoji()), /*as_text=*/true); }
+
+  std::string TypeKey(const std::string& key, bool as_text = false) {
     const Text old = Now();
     if (!done_.empty()) done_ += ", ";
     if (Below(20) == 0) {
       BasicKeyboardClient<Engine>(client_).Type(keys_.letters[0]);  // the reply gets lost
       done_ += "lose a key, ";
     }
-    done_ += "type " + key;
-    if (std::find(Emoji().begin(), Emoji().end(), key) == Emoji().end()) {
-      client_.Type(key);
-    } else {
+    absl::StrAppend(&done_, "type ", as_text ? "text " : "", key);
+    if (as_text) {
       TouchPoint touch;
       touch.set_text(key);
       client_.Press(touch);
+    } else {
+      client_.Type(key);
     }
     if (IsTransliterating()) client_.Suggest();
     std::string error = judge_.AfterKey(old, key, Now());
@@ -124,8 +141,7 @@ class Typist {
 
   std::string Backspace() {
     const Text old = Now();
-    int held = old.selected.empty() && Below(4) == 0 ? 1 + Below(30) : 0;
-    if (IsTransliterating()) held = 0;  // findings/03
+    const int held = old.selected.empty() && Below(4) == 0 ? 1 + Below(30) : 0;
     done_ = absl::StrCat("backspace ", held);
     client_.Backspace(held);
     if (IsTransliterating()) client_.Suggest();
@@ -148,9 +164,9 @@ class Typist {
     const Text old = Now();
     const std::string word = options_.words.empty() ? "hello" : OneOf(options_.words);
     done_ = "gesture " + word;
-    client_.Gesture(word);
-    if (Now().all() == old.all())
-      client_.Select(old.before.size(), old.before.size());  // findings/07
+    const int parts = Below(3) == 0 ? 2 + Below(4) : 1;
+    if (parts > 1) absl::StrAppend(&done_, " in ", parts, " parts");
+    client_.Gesture(word, parts);
     std::string error = judge_.AfterGesture(old, options_.knows_gestures ? word : "", Now());
     judge_.NoteSuggestions(client_.field());
     return error;
@@ -161,25 +177,36 @@ class Typist {
     const size_t at = OneOf(CursorPlaces(text));
     done_ = absl::StrCat("cursor to ", at);
     client_.Select(at, at);
-    return MaybeSuggest(judge_.AfterNothing({text.substr(0, at), "", text.substr(at)}, Now()));
+    return MaybeSuggest(judge_.Exactly({text.substr(0, at), "", text.substr(at)}, Now()));
   }
 
+  // Often a few characters, beside or across what was selected before.
   std::string SelectSome() {
-    const std::string text = client_.text();
+    const Text old = Now();
+    const std::string text = old.all();
     const std::vector<size_t> places = CursorPlaces(text);
     size_t start = OneOf(places), end = OneOf(places);
+    if (Below(2) == 0) {
+      const int last = static_cast<int>(places.size()) - 1;
+      const int near = std::find(places.begin(), places.end(), old.before.size()) - places.begin();
+      start = places[std::clamp(near - 3 + Below(7), 0, last)];
+      end = places[std::clamp(near - 3 + Below(7), 0, last)];
+    }
     if (start > end) std::swap(start, end);
-    done_ = absl::StrCat("select ", start, " to ", end);
+    absl::StrAppend(&done_, "select ", start, " to ", end);
     client_.Select(start, end);
-    return judge_.AfterNothing(
+    return judge_.Exactly(
         {text.substr(0, start), text.substr(start, end - start), text.substr(end)}, Now());
   }
 
   std::string Recapitalize() {
-    const std::string error = SelectSome();
-    if (!error.empty()) return error;
+    if (Now().selected.empty() || Below(3) == 0) {
+      const std::string error = SelectSome();
+      if (!error.empty()) return error;
+      done_ += ", ";
+    }
     const Text old = Now();
-    done_ += ", recapitalize";
+    done_ += "recapitalize";
     client_.Recapitalize();
     return MaybeSuggest(judge_.AfterNewCapitals(old, Now()));
   }
@@ -191,7 +218,7 @@ class Typist {
     if (!old.selected.empty() || start == old.before.size()) return "";
     done_ = "scrub " + old.before.substr(start);
     client_.Scrub(old.before.substr(start));
-    return judge_.AfterNothing({old.before.substr(0, start), "", old.after}, Now());
+    return judge_.Exactly({old.before.substr(0, start), "", old.after}, Now());
   }
 
   std::string Dictate() {
@@ -200,13 +227,19 @@ class Typist {
     client_.BeginDictation();
     const Text old = Now();  // without the word that the cursor was in
     std::vector<std::string> words;
-    std::string pending;
+    size_t num_final = 0;
     for (int updates = 1 + Below(6); updates > 0; --updates) {
-      pending += words.empty() ? "" : " ";
-      pending += words.emplace_back(OneOf(kWords));
-      const std::string final_text = Below(3) == 0 ? std::exchange(pending, "") : "";
-      absl::StrAppend(&done_, " [", final_text, "|", pending, "]");
-      client_.Dictate(final_text, pending);
+      if (words.size() > num_final && Below(3) == 0) {
+        words.resize(num_final + Below(words.size() - num_final));  // it was heard otherwise
+      }
+      words.emplace_back(OneOf(kWords));
+      const auto pending = words.begin() + num_final;
+      const std::string text =
+          (num_final > 0 ? " " : "") + absl::StrJoin(pending, words.end(), " ");
+      const bool is_final = Below(3) == 0;
+      absl::StrAppend(&done_, " [", text, is_final ? "|]" : "]");
+      client_.Dictate(is_final ? text : "", is_final ? "" : text);
+      if (is_final) num_final = words.size();
       const std::string error = judge_.AfterDictation(old, words, Now());
       if (!error.empty()) return error;
     }
@@ -214,11 +247,57 @@ class Typist {
     return judge_.AfterDictation(old, words, Now());
   }
 
+  // The application does this by itself.
+  std::string Paste() {
+    const Text old = Now();
+    std::string text;
+    for (int keys = 1 + Below(6); keys > 0; --keys) {
+      text += Below(3) == 0 ? OneOf(keys_.marks) : OneOf(keys_.letters);
+    }
+    done_ = absl::StrCat("paste \"", text, "\"");
+    return ChangeText(old.before + text, old.after);
+  }
+
+  std::string Undo() {
+    const Text old = OneOf(history_);
+    done_ = "undo";
+    return ChangeText(old.before, old.selected + old.after);
+  }
+
+  std::string ChangeText(const std::string& before, const std::string& after) {
+    client_.ChangeText(before, after);
+    return MaybeSuggest(judge_.AfterForeignText({before, "", after}, Now()));
+  }
+
+  // It may send a part of a long text.
+  std::string ParseAnew() {
+    const Text old = Now();
+    const std::vector<size_t> before = CursorPlaces(old.before), after = CursorPlaces(old.after);
+    const size_t start = before[Below(std::max<int>(before.size(), kMinExcerpt + 1) - kMinExcerpt)];
+    const size_t end = after[std::min<size_t>(after.size() - 1, kMinExcerpt + Below(20))];
+    const bool is_same_field = Below(2) == 0;
+    done_ =
+        absl::StrCat("parse ", is_same_field ? "" : "anew ", "from ", start, ", ", end, " behind");
+    client_.Parse(start, old.before.size() + old.selected.size() + end, is_same_field);
+    return MaybeSuggest(judge_.Exactly(old, Now()));
+  }
+
+  std::string SuggestMore() {
+    std::string error = Suggest();
+    if (!error.empty()) return error;
+    const Text old = Now();
+    done_ = "more suggestions";
+    client_.SuggestMore();
+    error = judge_.Exactly(old, Now());
+    judge_.NoteSuggestions(client_.field(), /*with_old_ones=*/true);
+    return error;
+  }
+
   std::string Abort() {
     const Text old = Now();
     done_ = "abort";
     client_.AbortComposing();
-    return judge_.AfterNothing(old, Now());
+    return judge_.Exactly(old, Now());
   }
 
   // The host has other settings, too. A new session has to be told what stands in the text field.
@@ -231,10 +310,10 @@ class Typist {
     if (client_.context().spans().empty()) {
       client_.Select(old.before.size(), old.before.size() + old.selected.size());
     }
-    return judge_.AfterNothing(old, Now());
+    return judge_.Exactly(old, Now());
   }
 
-  // The session knows the text field: all of it behind the cursor, and the end of what is before.
+  // The session knows the text around the cursor.
   std::string CheckSession() const {
     const InputContext context = client_.context();
     const InputContextError error = ValidateInputContext(context);
@@ -245,7 +324,7 @@ class Typist {
     const std::string after = GetTextAfterCursor(context);
     const std::string selected = GetSelectedText(context);
     before.resize(before.size() - after.size() - selected.size());
-    if (after == field.text_after_cursor() && selected == field.selected &&
+    if (absl::StartsWith(field.text_after_cursor(), after) && selected == field.selected &&
         absl::EndsWith(field.text_before_cursor(), before)) {
       return "";
     }
@@ -254,9 +333,11 @@ class Typist {
 
   const TypistOptions options_;
   const Keys& keys_;
+  const std::unique_ptr<CaserInterface> caser_;
   BasicKeyboardClient<Engine> client_;
   TextJudge judge_;
   std::mt19937 random_;
+  std::vector<Text> history_;
   std::string done_;
   std::string log_;
 };

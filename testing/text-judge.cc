@@ -22,8 +22,9 @@ constexpr size_t kMaxCorrection = 60;    // how far back one goes, in bytes
 
 const std::map<std::string, Keys, std::less<>>& AllKeys() {
   static const auto* const keys = new std::map<std::string, Keys, std::less<>>{
-      {"en", {{"a", "b", "e", "é", "o", "'", "m", "r", "3"}, {" ", " ", ",", ".", "!", "\""}, "x"}},
-      {"fr", {{"a", "e", "é", "l", "’", "»"}, {" ", " ", ",", ".", "!"}, "x", {"!"}}},
+      {"en",
+       {{"a", "b", "e", "é", "o", "'", "m", "r", "3"}, {" ", " ", "\n", ",", ".", "!", "\""}, "x"}},
+      {"fr", {{"a", "e", "é", "l", "’", "»"}, {" ", " ", "\n", ",", ".", "!"}, "x", {"!"}}},
       {"hi", {{"क", "ष", "ि", "्", "्\u200D"}, {" ", " ", ",", "."}, "ञ"}},
       {"ja", {{"か", "な", "さ", "n"}, {" ", "。", "、"}, "ん", {}, false}},
       {"ko", {{"한", "국", "말", "어"}, {" ", " ", ",", "."}, "끝"}},
@@ -121,10 +122,11 @@ TextJudge::TextJudge(const std::vector<std::string>& languages, const Settings* 
 
 // What happened
 
-std::string TextJudge::AfterNothing(const Text& old, const Text& now) {
-  if (old.selected.empty()) return Expect({old.before}, old.after, now);
-  if (now.before != old.before || now.selected != old.selected || now.after != old.after) {
-    return absl::StrCat("the field holds ", now.line(), " instead of ", old.line());
+std::string TextJudge::Exactly(const Text& expected, const Text& now) {
+  if (expected.selected.empty()) return Expect({expected.before}, expected.after, now);
+  if (now.before != expected.before || now.selected != expected.selected ||
+      now.after != expected.after) {
+    return absl::StrCat("the field holds ", now.line(), " instead of ", expected.line());
   }
   Note(now.all(), now);
   return "";
@@ -134,9 +136,11 @@ std::string TextJudge::AfterKey(const Text& old, const std::string& key, const T
   Texts before;
   for (const std::string& text : Readings(old.before)) Append(WithKey(text, key), &before);
   std::string error = Expect(before, old.after, now);
+  const bool ends_sentence = key == " " && absl::EndsWith(old.before, " ");
+  if (ends_sentence) SetWord(now.before.size() - 1, now.before.size());  // with a blank of its own
   taken_back_.clear();
-  const std::string corrected = old.before + keys_.extra;
-  if (!IsLetter(key) && absl::StartsWith(now.before, corrected)) {
+  for (const std::string& corrected : Corrected(old.before)) {
+    if (IsLetter(key) || !absl::StartsWith(now.before, corrected + key)) continue;
     Texts words = {old.before};
     if (settings_.experiment_values().revert_offers_typed_word()) words.push_back(corrected);
     taken_back_ = Joined(words, {key, ""});
@@ -205,7 +209,7 @@ std::string TextJudge::AfterPick(const Text& old, const DecodedCandidate& candid
   const std::string text = old.all(), &picked = candidate.text();
   size_t start = offer_start_, end = offer_end_;
   if (offer_is_old_ && now.all() == text) {
-    if (text.substr(start, end - start) == picked) SetWord(start, end);
+    if (text.substr(start, picked.size()) == picked) SetWord(start, start + picked.size());
     return "";  // or it is offered no more
   }
   const bool is_old = offer_is_old_;
@@ -255,13 +259,24 @@ std::string TextJudge::AfterNewCapitals(const Text& old, const Text& now) {
   if (caser_->ToUpper(now.selected) != caser_->ToUpper(old.selected)) {
     return absl::StrCat("the selection is ", now.selected);
   }
-  return AfterNothing({old.before, now.selected, old.after}, now);
+  return Exactly({old.before, now.selected, old.after}, now);
 }
 
-void TextJudge::NoteSuggestions(const TextField& field) {
+std::string TextJudge::AfterForeignText(const Text& expected, const Text& now) {
+  const std::string text = expected.all();
+  const size_t start = CommonStart(text_, text), same = CommonEnd(text_, text);
+  std::string error = Exactly(expected, now);
+  if (start + same < text.size()) SetWord(start, text.size() - same);
+  for (size_t i = 0; i < text_.size(); ++i) {
+    if (text_[i] == ' ') origins_[i] = kOwn;
+  }
+  return error;
+}
+
+void TextJudge::NoteSuggestions(const TextField& field, bool with_old_ones) {
   offer_start_ = field.before.size();
   offer_end_ = field.text().size() - field.after.size();
-  offer_is_old_ = false;
+  offer_is_old_ = with_old_ones;
 }
 
 // What may stand there
@@ -283,13 +298,12 @@ TextJudge::Texts TextJudge::WithKey(const std::string& text, const std::string& 
     if (FollowsWord(text)) before.push_back(text + " " + key);
   }
   // The session may only find now that a new word has begun.
-  for (const size_t start : {text.size(), LastWordStart(text + key)}) {
-    if (!IsLetter(key) || !FollowsWord(text.substr(0, start))) continue;
+  for (const size_t start : {text.size(), LastWordStart(text)}) {
+    if ((!IsLetter(key) && key != ".") || !FollowsWord(text.substr(0, start))) continue;
     Append(Joined({text.substr(0, start) + " "}, Capitalized(text.substr(start) + key)), &before);
   }
   if (!IsLetter(key) && settings_.auto_correction()) {
-    before.push_back(text + keys_.extra + key);
-    if (caser_->ToUpper(text) == text) before.push_back(text + caser_->ToUpper(keys_.extra) + key);
+    Append(Joined(Corrected(text), {key}), &before);
   }
   if (key == " " && settings_.double_space_period() && absl::EndsWith(text, " ")) {
     before.push_back(text.substr(0, text.size() - 1) + ". ");
@@ -338,8 +352,23 @@ TextJudge::Texts TextJudge::BeforeWord(const std::string& text) const {
     if (start > word && text[start - 1] != '.' && !IsTransliterating()) continue;
     before.push_back(text.substr(0, start) + " " + text.substr(start));
   }
-  if (settings_.auto_correction()) before = Joined(before, {"", keys_.extra});
-  return Joined(before, {"", " "});
+  Texts finished = before;
+  for (const std::string& text : before) Append(Corrected(text), &finished);
+  return Joined(finished, {"", " "});
+}
+
+// The session may finish the last word with the extra letter, and change capitals within it.
+TextJudge::Texts TextJudge::Corrected(const std::string& text) const {
+  if (!settings_.auto_correction()) return {};
+  const size_t start = LastWordStart(text);
+  const std::string before = text.substr(0, start), word = text.substr(start);
+  const std::string lower = caser_->ToLower(word), extra = caser_->ToUpper(keys_.extra);
+  Texts words = {word + keys_.extra};
+  if (word != lower) {
+    words.push_back(word + extra);
+    Append(Joined({lower, caser_->ToTitle(lower)}, {"", keys_.extra}), &words);
+  }
+  return Joined({before}, words);
 }
 
 TextJudge::Texts TextJudge::Capitalized(const std::string& word) const {
@@ -352,12 +381,13 @@ TextJudge::Texts TextJudge::Capitalized(const std::string& word) const {
 // one.
 TextJudge::Texts TextJudge::Readings(const std::string& text) const {
   if (!IsTransliterating()) return {text};
-  const std::string keys(absl::StripSuffix(text, keys_.extra));
+  const std::string extra = caser_->ToUpper(keys_.extra);
+  const std::string keys(absl::StripSuffix(absl::StripSuffix(text, keys_.extra), extra));
   const size_t start = LastWordStart(keys);
   const std::string before = keys.substr(0, start), word = keys.substr(start);
   Texts readings = {text};
   Append(Joined(Joined({before}, FollowsWord(before) ? Texts{"", " "} : Texts{""}),
-                Joined({word, caser_->ToLower(word)}, {"", keys_.extra})),
+                Joined({word, caser_->ToLower(word)}, {"", keys_.extra, extra})),
          &readings);
   return readings;
 }
@@ -427,7 +457,7 @@ void TextJudge::Replace(size_t start, size_t end, std::string_view text, Origin 
 
 void TextJudge::SetWord(size_t start, size_t end) {
   for (size_t i = start; i < std::min(end, text_.size()); ++i) {
-    if (text_[i] != ' ') origins_[i] = kWord;
+    origins_[i] = text_[i] == ' ' ? kOwn : kWord;
   }
 }
 

@@ -58,7 +58,7 @@ class TextJudge {
             bool knows_corrections);
 
   // Each returns what is wrong with the text `now`, or nothing.
-  std::string AfterNothing(const Text& old, const Text& now);
+  std::string Exactly(const Text& expected, const Text& now);
   std::string AfterKey(const Text& old, const std::string& key, const Text& now);
   std::string AfterBackspace(const Text& old, int held, const Text& now);
   // A gesture, which can become any word where `word` is empty.
@@ -67,10 +67,13 @@ class TextJudge {
                              const Text& now);
   std::string AfterPick(const Text& old, const keyboard::decoder::DecodedCandidate& candidate,
                         const Text& now);
+  // The application changed it. The session may take what is new for what it has known before, and
+  // any blank for its own.
+  std::string AfterForeignText(const Text& expected, const Text& now);
   std::string AfterNewCapitals(const Text& old, const Text& now);
 
   // They are for what the host shows as unfinished.
-  void NoteSuggestions(const keyboard::decoder::TextField& field);
+  void NoteSuggestions(const keyboard::decoder::TextField& field, bool with_old_ones = false);
 
  private:
   // What may stand in one place. The first is what a plain editor would have there.
@@ -94,6 +97,7 @@ class TextJudge {
   Texts WithoutCharacter(const std::string& text) const;
   Texts WithoutWord(const std::string& text) const;
   Texts BeforeWord(const std::string& text) const;
+  Texts Corrected(const std::string& text) const;
   Texts Capitalized(const std::string& word) const;
   Texts Readings(const std::string& text) const;
 

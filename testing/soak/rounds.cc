@@ -121,7 +121,8 @@ std::string TypeAllLanguages(Round* round) {
     TypistOptions options;
     options.languages = {languages[round->random() % languages.size()]};
     options.params = RandomSettings(round->random());
-    if (round->random() % 4 == 0) {
+    const bool has_latin_keys = options.languages[0] == "en" || options.languages[0] == "zh";
+    if (has_latin_keys && round->random() % 4 == 0) {
       options.params.set_keyboard_mode(Settings::KEYBOARD_MODE_TRANSLITERATION);
     }
     std::string failure = TypeAtRandom(options, MakeGuessingSession, round->random(), /*runs=*/1,
