@@ -193,6 +193,7 @@ void CommitTransformer::CommitGestureSpan(InputContext* context) const {
 void CommitTransformer::InsertAutospaceBeforeLastSpan(InputContext* context) const {
   int end = context->end_of_composing_span_index();
   int start = end - 1;
+  if (context->spans(start).source() == TextSpan::USER_EDIT) return;  // it was there before
   if (start < 1 || !language_utils_->StartsWithWordCharacter(
                        context->spans(start).text(), FindRecentSpanLanguage(*context, start))) {
     return;

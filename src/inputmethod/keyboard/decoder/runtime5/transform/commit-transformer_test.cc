@@ -88,15 +88,23 @@ TEST_F(CommitTransformerTest, CapitalizesAWordBehindDictatedPunctuation) {
   params_.set_auto_capitalization(true);
   params_.set_caps_mode(KeyboardRuntimeParams::CAPS_MODE_SENTENCES);
   decoding_context_.SetRuntimeParams(params_);
-  for (const int latest : {3, 4}) {
+  const struct {
+    int latest_id;
+    TextSpan::Source source;
+    std::string_view after;
+  } kCases[] = {{3, TextSpan::TAP, "hello|!| |[Ss^a]"},
+                {4, TextSpan::TAP, "hello|!|[ß^a]"},
+                {3, TextSpan::USER_EDIT, "hello|!|[ß^a]"}};  // the word was there before
+  for (const auto& c : kCases) {
     InputContext context = ContextOf("hello|.|[ß^a]");  // title case has two letters
     context.mutable_spans(0)->set_source(TextSpan::VOICE_IME);
     context.mutable_spans(0)->set_segment_id(3);
-    context.set_segment_counter(latest);
+    context.set_segment_counter(c.latest_id);
+    context.mutable_spans(2)->set_source(c.source);
     // Joined to one word, it would be an address.
     context.mutable_spans(1)->set_text("!");
     commit_.Transform(&context);
-    EXPECT_EQ(LineOf(context), latest == 3 ? "hello|!| |[Ss^a]" : "hello|!|[ß^a]");
+    EXPECT_EQ(LineOf(context), c.after);
   }
 }
 
