@@ -117,7 +117,8 @@ class KeyPressTransformer::Rules {
     InsertKey(key_, language_, *params_, logger_, context_);
   }
 
-  // It may come as text. The word is corrected like others if it is a key, though not touched there.
+  // It may come as text. As a key that has no place it keeps the touches of its word, which can be
+  // corrected with them.
   void TakeLetterFromPopup() {
     if (!key_.has_text() || key_.touch_point.has_tapped_code() || key_.is_separator ||
         is_mode(KeyboardRuntimeParams::KEYBOARD_MODE_TRANSLITERATION)) {
