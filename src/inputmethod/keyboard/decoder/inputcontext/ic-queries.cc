@@ -52,11 +52,10 @@ std::vector<int32_t> CodepointsBackFromCursor(const InputContext& context, int m
   return result;
 }
 
-// Whether a joiner between them makes the two one character. Many scripts use joiners in words,
-// also at the end of one.
+// Whether a joiner between them makes the two one character. Emoji join signs, too, and many
+// scripts use joiners in words, also at the end of one.
 bool AreJoined(int32_t before, int32_t after) {
-  if (!IsStandaloneEmoji(after)) return u_isalpha(after);
-  return IsStandaloneEmoji(before) || IsEmojiModifier(before);
+  return IsStandaloneEmoji(before) || IsEmojiModifier(before) || u_isalpha(after);
 }
 
 }  // namespace
