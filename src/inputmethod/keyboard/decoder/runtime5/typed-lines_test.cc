@@ -561,6 +561,12 @@ TEST_F(TypedLinesTest, ALetterFromAPopupBelongsToItsWord) {
   client_->Press(key);
   client_->Type(" ");
   EXPECT_EQ(client_->text(), "yours tomorrow teh ");
+  // A sign is no letter, and the word before it ends.
+  client_->Type("teh");
+  key.set_text("…");
+  client_->Press(key);
+  client_->Type(" ");
+  EXPECT_EQ(client_->text(), "yours tomorrow teh the… ");
 }
 
 // The letters behind a full stop become one word with what stood before it, which nobody has typed.

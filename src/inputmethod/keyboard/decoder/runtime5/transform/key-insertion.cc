@@ -156,7 +156,10 @@ class KeyInsertion {
     }
     const bool follows_separator =
         span->is_separator() || language_.IsSeparator(NthCodepointFromEnd(span->text(), 0));
-    if (!follows_separator && !TypesOtherText() && !key_.is_separator &&
+    const bool is_text_key =
+        key_.has_text() && !key_.has_letters_as_text &&
+        (!key_.touch_point.has_tapped_code() || key_.code == kTextKeyCode);
+    if (!follows_separator && !is_text_key && !key_.is_separator &&
         (span->segment_id() != 0 || IsTypedSource(span->source()))) {
       return;
     }
@@ -165,16 +168,6 @@ class KeyInsertion {
     // What is decoded from now on is the new word alone.
     if (stays_behind) context_->set_start_of_composing_span_index(index + 1);
     if (key_.is_separator) context_->mutable_spans(index + 1)->set_is_separator(true);
-  }
-
-  // Whether the key types a text that is no part of a word. Letters are: in a span of their own they
-  // would be taken for all of the word that is decoded.
-  bool TypesOtherText() const {
-    if (!key_.has_text()) return false;
-    if (key_.touch_point.has_tapped_code()) return key_.code == kTextKeyCode;
-    const std::vector<int32_t> text = CodepointsFromUtf8(key_.touch_point.text());
-    return std::any_of(text.begin(), text.end(),
-                       [this](int32_t c) { return language_.IsSeparator(c); });
   }
 
   // Words may end with a full stop, as "e.g." does; they are committed with what follows.

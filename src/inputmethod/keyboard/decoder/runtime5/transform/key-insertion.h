@@ -22,6 +22,7 @@ struct KeyPress {
   TouchPoint touch_point;
   int32_t code = 0;  // 0 for a key without one
   bool is_separator = false;
+  bool has_letters_as_text = false;  // from a popup: they belong to the word that is being typed
   bool replaces_selection = false;  // the selected text is gone already
 };
 

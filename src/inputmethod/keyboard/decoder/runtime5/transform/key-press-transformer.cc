@@ -31,6 +31,7 @@ namespace decoder {
 namespace {
 
 constexpr int64_t kDoubleSpaceMilliseconds = 1000;
+constexpr int32_t kApostrophe = 0x2019;  // the printed one
 
 void SetCursor(int character, InputContext* context) {
   context->set_start_of_selection_character_index(character);
@@ -88,7 +89,18 @@ class KeyPressTransformer::Rules {
     // Emoji come as texts, too, and never become part of a word.
     key_.is_separator = language_.IsSeparator(key_.code) || key_.code == kTextKeyCode ||
                         TextStartsWithEmoji(key_.touch_point.text());
+    key_.has_letters_as_text =
+        key_.has_text() && !touch_point.has_tapped_code() && HasOnlyLetters(touch_point.text());
     if (!IsOnLayout(key_.code)) ForgetPlace(&key_.touch_point);
+  }
+
+  // Letters, and the marks within words.
+  bool HasOnlyLetters(std::string_view text) const {
+    const std::vector<int32_t> codes = CodepointsFromUtf8(text);
+    return std::all_of(codes.begin(), codes.end(), [this](int32_t c) {
+      return !language_.IsSeparator(c) && (language_.IsLetterOrDigit(c) || c == kApostrophe ||
+                                           language_.IsWordInternalCharacter(c));
+    });
   }
 
   // The touch counts by its code alone.
@@ -117,15 +129,13 @@ class KeyPressTransformer::Rules {
     InsertKey(key_, language_, *params_, logger_, context_);
   }
 
-  // It may come as text. As a key that has no place it keeps the touches of its word, which can be
-  // corrected with them.
+  // As a key that has no place it keeps the touches of its word, which can be corrected with them.
   void TakeLetterFromPopup() {
-    if (!key_.has_text() || key_.touch_point.has_tapped_code() || key_.is_separator ||
+    const std::vector<int32_t> text = CodepointsFromUtf8(key_.touch_point.text());
+    if (!key_.has_letters_as_text || text.size() != 1 ||
         is_mode(KeyboardRuntimeParams::KEYBOARD_MODE_TRANSLITERATION)) {
       return;
     }
-    const std::vector<int32_t> text = CodepointsFromUtf8(key_.touch_point.text());
-    if (text.size() != 1 || language_.IsSeparator(text[0])) return;
     key_.code = text[0];
     key_.touch_point.set_tapped_code(text[0]);
     key_.touch_point.clear_text();
