@@ -117,7 +117,8 @@ void CarryOverSpan(const TextSpan& old_span, bool was_composing, TextSpan* span,
   }
 }
 
-void CarryOverSpans(const InputContext& previous, InputContext* context) {
+void CarryOverSpans(const InputContext& previous, const LanguageUtilsInterface& language_utils,
+                    InputContext* context) {
   if (previous.has_segment_counter()) context->set_segment_counter(previous.segment_counter());
   // Candidates of either text may be on the strip still.
   context->set_last_candidate_id(previous.last_candidate_id());
@@ -133,11 +134,11 @@ void CarryOverSpans(const InputContext& previous, InputContext* context) {
                     : AlignSpanSequences(new_spans, old_spans, {last_cut, first_cut});
   const int new_start = old_is_longer ? alignment.pattern_start : alignment.text_start;
   const SpanView known = new_spans.subspan(new_start, alignment.length);
-  // A blank alone may be any other one of the text.
-  if (std::all_of(known.begin(), known.end(),
-                  [](const TextSpan* span) { return TextSpanIsAllWhitespace(*span); })) {
-    return;
-  }
+  // A blank or a mark alone may be any other one of the text.
+  const bool has_word = std::any_of(known.begin(), known.end(), [&](const TextSpan* span) {
+    return !language_utils.IsSeparator(NthCodepointFromEnd(span->text(), 0));
+  });
+  if (!has_word) return;
   for (int i = 0; i < alignment.length; ++i) {
     int old_index = alignment.text_start + i;
     int new_index = alignment.pattern_start + i;
@@ -231,7 +232,7 @@ InputContext InputContextParser::Parse(KeyboardRuntimeParams::CapsMode caps_mode
   if (!request.input_context().spans().empty()) {
     InputContext previous = request.input_context();
     MergeAdjacentWordSpans(&previous);
-    CarryOverSpans(previous, &context);
+    CarryOverSpans(previous, *language_utils_, &context);
   }
   if (!HasSelection(context)) PlaceCursor(&context);
   const std::vector<bool> starts = language_utils_->FindSentenceStarts(context);

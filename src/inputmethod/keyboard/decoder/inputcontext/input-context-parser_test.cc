@@ -138,11 +138,13 @@ TEST_F(InputContextParserTest, KeepsWhatWasKnown) {
   EXPECT_EQ(context.spans(4).segment_id(), 7);  // it was being composed
   EXPECT_EQ(context.last_candidate_id(), 30);
 
-  // Where a blank came from is not told by a blank.
-  request = RequestOf("so ^ ");
-  *request.mutable_input_context() = ContextOf("[^]| ");
-  request.mutable_input_context()->mutable_spans(1)->set_source(TextSpan::AUTO_GENERATED);
-  EXPECT_NE(Parse("en", request).spans(1).source(), TextSpan::AUTO_GENERATED);
+  // What is known of a blank or a mark alone may be true of another one.
+  for (const std::string mark : {" ", "."}) {
+    request = RequestOf("so" + mark + "^" + mark);
+    *request.mutable_input_context() = ContextOf("[^]|" + mark);
+    request.mutable_input_context()->mutable_spans(1)->set_source(TextSpan::VOICE_IME);
+    EXPECT_NE(Parse("en", request).spans(1).source(), TextSpan::VOICE_IME) << mark;
+  }
 }
 
 TEST_F(InputContextParserTest, TextsCutByTheClient) {
