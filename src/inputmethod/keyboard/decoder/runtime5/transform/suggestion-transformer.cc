@@ -54,7 +54,10 @@ void DeleteSplitSentenceEnd(int word_index, InputContext* context) {
       picked != word.text() + mark.text()) {
     return;
   }
-  DeleteSpan(word_index + 1, /*keep_deleted=*/false, context);
+  DeleteSpansOptions options;
+  // A cursor before the word is to stay with it.
+  options.repair_cursor = context->end_of_selection_span_index() != word_index;
+  DeleteSpans(word_index + 1, word_index + 2, options, context);
 }
 
 }  // namespace

@@ -7,6 +7,7 @@
 #include <string>
 #include <vector>
 
+#include "inputmethod/keyboard/decoder/inputcontext/ic-utils.h"
 #include "inputmethod/keyboard/decoder/proto/keyboard-decoder.pb.h"
 #include "inputmethod/keyboard/decoder/runtime5/candidates/candidate-utils.h"
 #include "inputmethod/keyboard/decoder/runtime5/language/language-utils-delegator.h"
@@ -121,6 +122,13 @@ TEST_F(SuggestionTransformerTest, APickForAFinishedWordLeavesTheNextOneAlone) {
   }
   EXPECT_EQ(Pick("[am^]", Candidate("a.m.", DecodedCandidate::KIND_WORD)), "a.m|.| |[^]");
   EXPECT_EQ(PickAgain(), "a.m.| |[^]");
+
+  // The cursor was put before the word since.
+  Pick("[am^]", Candidate("a.m.", DecodedCandidate::KIND_WORD));
+  MoveCursorToEndOfSpan(0, &context_);
+  context_.set_start_of_selection_character_index(0);
+  context_.set_end_of_selection_character_index(0);
+  EXPECT_EQ(PickAgain(), "a.m|.|[^]| |");
 }
 
 TEST_F(SuggestionTransformerTest, PunctuationTakesItsPlace) {
