@@ -4,6 +4,7 @@
 #include <string>
 #include <vector>
 
+#include "absl/strings/match.h"
 #include "base/logging.h"
 #include "i18n/utf8/emoji.h"
 #include "i18n/utf8/keyboard_text.h"
@@ -117,6 +118,20 @@ void CarryOverSpan(const TextSpan& old_span, bool was_composing, TextSpan* span,
   }
 }
 
+// The session forgets the beginning of a text: where the text repeats itself, its end is what is
+// known.
+SpanAlignment AlignEnds(SpanView new_spans, SpanView old_spans) {
+  if (old_spans.back()->text().empty()) old_spans.remove_suffix(1);  // the cursor's
+  const int skipped = static_cast<int>(new_spans.size()) - static_cast<int>(old_spans.size());
+  for (size_t i = 0; i < old_spans.size(); ++i) {
+    const std::string& old_text = old_spans[i]->text();
+    const std::string& text = new_spans[skipped + i]->text();
+    const bool is_cut = i == 0 && old_spans[i]->at_cut_edge();
+    if (is_cut ? !absl::EndsWith(text, old_text) : text != old_text) return {};
+  }
+  return {static_cast<int>(old_spans.size()), /*text_start=*/skipped, /*pattern_start=*/0};
+}
+
 void CarryOverSpans(const InputContext& previous, const LanguageUtilsInterface& language_utils,
                     InputContext* context) {
   if (previous.has_segment_counter()) context->set_segment_counter(previous.segment_counter());
@@ -129,9 +144,12 @@ void CarryOverSpans(const InputContext& previous, const LanguageUtilsInterface& 
   const bool first_cut = old_spans.front()->at_cut_edge();
   const bool last_cut = old_spans.back()->at_cut_edge();
   const bool old_is_longer = old_spans.size() >= new_spans.size();
-  const SpanAlignment alignment =
-      old_is_longer ? AlignSpanSequences(old_spans, new_spans, {first_cut, last_cut})
-                    : AlignSpanSequences(new_spans, old_spans, {last_cut, first_cut});
+  SpanAlignment alignment;
+  if (!old_is_longer) alignment = AlignEnds(new_spans, old_spans);
+  if (alignment.length == 0) {
+    alignment = old_is_longer ? AlignSpanSequences(old_spans, new_spans, {first_cut, last_cut})
+                              : AlignSpanSequences(new_spans, old_spans, {last_cut, first_cut});
+  }
   const int new_start = old_is_longer ? alignment.pattern_start : alignment.text_start;
   const SpanView known = new_spans.subspan(new_start, alignment.length);
   // A blank or a mark alone may be any other one of the text.

@@ -138,6 +138,14 @@ TEST_F(InputContextParserTest, KeepsWhatWasKnown) {
   EXPECT_EQ(context.spans(4).segment_id(), 7);  // it was being composed
   EXPECT_EQ(context.last_candidate_id(), 30);
 
+  // Of a text that repeats itself, the session knows the end.
+  request = RequestOf("so so ^");
+  *request.mutable_input_context() = ContextOf("so| |[^]");
+  request.mutable_input_context()->mutable_spans(1)->set_source(TextSpan::AUTO_GENERATED);
+  const InputContext repeated = Parse("en", request);
+  EXPECT_NE(repeated.spans(1).source(), TextSpan::AUTO_GENERATED);
+  EXPECT_EQ(repeated.spans(3).source(), TextSpan::AUTO_GENERATED);
+
   // What is known of a blank or a mark alone may be true of another one.
   for (const std::string mark : {" ", "."}) {
     request = RequestOf("so" + mark + "^" + mark);
