@@ -43,6 +43,11 @@ bool TextSpanIsSingleSpaceKey(const TextSpan& span) {
          touch_data.touch_points(0).tapped_code() == ' ';
 }
 
+bool TextSpanIsWholeWord(const TextSpan& span) {
+  return span.source() == TextSpan::GESTURE || span.source() == TextSpan::SUGGESTION ||
+         span.source() == TextSpan::PREDICTION || span.source() == TextSpan::VOICE_IME;
+}
+
 bool TextSpanIsGestureInProgress(const TextSpan& span) {
   const TouchData& touch_data = span.touch_data();
   return touch_data.is_gesture() && !touch_data.touch_points().empty() &&

@@ -26,6 +26,8 @@ bool TextSpanIsAllWhitespace(const TextSpan& span);
 bool TextSpanIsEmpty(const TextSpan& span);
 // Was typed by one tap on the space key.
 bool TextSpanIsSingleSpaceKey(const TextSpan& span);
+// Was entered at once: glided, picked or dictated. What follows it gets a blank.
+bool TextSpanIsWholeWord(const TextSpan& span);
 // Holds a gesture whose finger is still down.
 bool TextSpanIsGestureInProgress(const TextSpan& span);
 // Is a transliterated span, other than a partial selection, with n characters.

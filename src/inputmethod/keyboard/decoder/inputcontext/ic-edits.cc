@@ -128,20 +128,14 @@ void SplitTouchPoints(int character, TextSpan* first, TextSpan* second) {
   first->clear_transliteration();
 }
 
-// A whole word that was entered at once. What follows it gets a blank.
-bool IsWholeWord(const TextSpan& span) {
-  return span.source() == TextSpan::GESTURE || span.source() == TextSpan::SUGGESTION ||
-         span.source() == TextSpan::PREDICTION || span.source() == TextSpan::VOICE_IME;
-}
-
 // Joins the span behind `index` to it; its candidates stay behind.
 void MergeNextSpan(int index, InputContext* context) {
   TextSpan* span = context->mutable_spans(index);
   const TextSpan& next = context->spans(index + 1);
   const int length = TextSpanCharLength(*span);
   const bool grows = length > 0 && !next.text().empty();
-  if (grows && IsWholeWord(*span) && next.source() != span->source()) {
-    span->set_source(TextSpan::TAP);
+  if (grows && TextSpanIsWholeWord(*span) && next.source() != span->source()) {
+    span->set_source(TextSpan::TAP);  // a word of which a part was typed is like a typed one
   }
   span->mutable_text()->append(next.text());
   if (next.touch_data().touch_points_size() > 0) {

@@ -118,18 +118,39 @@ void CarryOverSpan(const TextSpan& old_span, bool was_composing, TextSpan* span,
   }
 }
 
+// Spans of an earlier text that are in the new one, too.
+struct KnownSpans {
+  int length = 0;
+  int old_start = 0;
+  int new_start = 0;
+};
+
 // The session forgets the beginning of a text: where the text repeats itself, its end is what is
 // known.
-SpanAlignment AlignEnds(SpanView new_spans, SpanView old_spans) {
+KnownSpans FindAtEnd(SpanView old_spans, SpanView new_spans) {
   if (old_spans.back()->text().empty()) old_spans.remove_suffix(1);  // the cursor's
-  const int skipped = static_cast<int>(new_spans.size()) - static_cast<int>(old_spans.size());
+  if (old_spans.size() > new_spans.size()) return {};
+  const int skipped = static_cast<int>(new_spans.size() - old_spans.size());
   for (size_t i = 0; i < old_spans.size(); ++i) {
     const std::string& old_text = old_spans[i]->text();
     const std::string& text = new_spans[skipped + i]->text();
     const bool is_cut = i == 0 && old_spans[i]->at_cut_edge();
     if (is_cut ? !absl::EndsWith(text, old_text) : text != old_text) return {};
   }
-  return {static_cast<int>(old_spans.size()), /*text_start=*/skipped, /*pattern_start=*/0};
+  return {static_cast<int>(old_spans.size()), /*old_start=*/0, /*new_start=*/skipped};
+}
+
+KnownSpans FindKnownSpans(SpanView old_spans, SpanView new_spans) {
+  if (old_spans.empty()) return {};
+  if (const KnownSpans at_end = FindAtEnd(old_spans, new_spans); at_end.length > 0) return at_end;
+  const bool first_cut = old_spans.front()->at_cut_edge();
+  const bool last_cut = old_spans.back()->at_cut_edge();
+  if (old_spans.size() >= new_spans.size()) {
+    const SpanAlignment found = AlignSpanSequences(old_spans, new_spans, {first_cut, last_cut});
+    return {found.length, found.text_start, found.pattern_start};
+  }
+  const SpanAlignment found = AlignSpanSequences(new_spans, old_spans, {last_cut, first_cut});
+  return {found.length, found.pattern_start, found.text_start};
 }
 
 void CarryOverSpans(const InputContext& previous, const LanguageUtilsInterface& language_utils,
@@ -138,31 +159,20 @@ void CarryOverSpans(const InputContext& previous, const LanguageUtilsInterface& 
   // Candidates of either text may be on the strip still.
   context->set_last_candidate_id(previous.last_candidate_id());
 
-  const SpanView old_spans = SpansBetween(previous, 0, previous.spans_size());
   const SpanView new_spans = SpansBetween(*context, 0, context->spans_size());
-  if (old_spans.empty()) return;
-  const bool first_cut = old_spans.front()->at_cut_edge();
-  const bool last_cut = old_spans.back()->at_cut_edge();
-  const bool old_is_longer = old_spans.size() >= new_spans.size();
-  SpanAlignment alignment;
-  if (!old_is_longer) alignment = AlignEnds(new_spans, old_spans);
-  if (alignment.length == 0) {
-    alignment = old_is_longer ? AlignSpanSequences(old_spans, new_spans, {first_cut, last_cut})
-                              : AlignSpanSequences(new_spans, old_spans, {last_cut, first_cut});
-  }
-  const int new_start = old_is_longer ? alignment.pattern_start : alignment.text_start;
-  const SpanView known = new_spans.subspan(new_start, alignment.length);
+  const KnownSpans known =
+      FindKnownSpans(SpansBetween(previous, 0, previous.spans_size()), new_spans);
+  const SpanView found = new_spans.subspan(known.new_start, known.length);
   // A blank or a mark alone may be any other one of the text.
-  const bool has_word = std::any_of(known.begin(), known.end(), [&](const TextSpan* span) {
-    return !language_utils.IsSeparator(NthCodepointFromEnd(span->text(), 0));
-  });
-  if (!has_word) return;
-  for (int i = 0; i < alignment.length; ++i) {
-    int old_index = alignment.text_start + i;
-    int new_index = alignment.pattern_start + i;
-    if (!old_is_longer) std::swap(old_index, new_index);
+  if (std::all_of(found.begin(), found.end(), [&](const TextSpan* span) {
+        return language_utils.IsSeparator(NthCodepointFromEnd(span->text(), 0));
+      })) {
+    return;
+  }
+  for (int i = 0; i < known.length; ++i) {
+    const int old_index = known.old_start + i;
     const TextSpan& old_span = previous.spans(old_index);
-    TextSpan* span = context->mutable_spans(new_index);
+    TextSpan* span = context->mutable_spans(known.new_start + i);
     if (old_span.text() != span->text()) continue;
     const bool was_composing = old_index >= previous.start_of_composing_span_index() &&
                                old_index < previous.end_of_composing_span_index();

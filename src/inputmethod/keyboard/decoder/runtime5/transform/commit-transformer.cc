@@ -199,7 +199,7 @@ void CommitTransformer::InsertAutospaceBeforeLastSpan(InputContext* context) con
     return;
   }
   const TextSpan& before = context->spans(start - 1);
-  if (IsDecodedSource(before.source()) || before.source() == TextSpan::VOICE_IME) {
+  if (TextSpanIsWholeWord(before)) {
     language_utils_->InsertAutoSpaceBeforeComposing(&start, &end, context);
     return;
   }
