@@ -123,6 +123,7 @@ void SplitTouchPoints(int character, TextSpan* first, TextSpan* second) {
     second->set_source(TextSpan::TAP);
     return;
   }
+  if (TextSpanIsWholeWord(*first)) first->set_source(TextSpan::TAP);  // neither part is one
   if (first->has_source()) second->set_source(first->source());
   first->clear_touch_data();
   first->clear_transliteration();

@@ -227,15 +227,22 @@ TEST_F(DecodersTest, ChangesWithinTheText) {
   client_->Recapitalize();
   EXPECT_EQ(client_->text(), "good YoU");
 
-  // A word of which a part was typed gets no blank behind it.
-  Type("night");
-  client_->Select(0, 0);
-  client_->Gesture("good");
-  client_->Select(5, 5);
+  // A part of a glided word gets no blank behind it, nor does a word of which a part was typed.
   TouchPoint emoji;
   emoji.set_text("😀");
-  client_->Press(emoji);
-  EXPECT_EQ(client_->text(), "goodn😀ight");
+  const struct {
+    std::string_view typed;
+    size_t cursor;
+    std::string_view text;
+  } kParts[] = {{"", 3, "goo😀d"}, {"night", 5, "goodn😀ight"}};
+  for (const auto& c : kParts) {
+    Type(c.typed);
+    client_->Select(0, 0);
+    client_->Gesture("good");
+    client_->Select(c.cursor, c.cursor);
+    client_->Press(emoji);
+    EXPECT_EQ(client_->text(), c.text);
+  }
 
   // A letter that was missed counts where it stands.
   Type("world");

@@ -78,8 +78,6 @@ class KeyInsertion {
       const int index = cursor_span();
       SplitTextSpan(index, cursor_character(), context_);
       context_->set_end_of_composing_span_index(index + 1);
-      // A word that was picked is no whole one any more: what follows it needs no space.
-      if (IsTransliterated()) context_->mutable_spans(index)->set_source(TextSpan::TAP);
     }
     ReplaceAutomaticSpace();
     PrepareCursorSpan();
