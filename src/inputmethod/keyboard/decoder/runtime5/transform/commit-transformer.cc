@@ -171,7 +171,8 @@ void CommitTransformer::CommitGestureSpan(InputContext* context) const {
                              decoding_context_->auto_correction());
   start = context->start_of_composing_span_index();
   int end = context->end_of_composing_span_index();
-  language_utils_->InsertAutoSpaceBeforeComposing(&start, &end, context);
+  // Where it goes on from typed letters, they stand where the user put them.
+  if (start == end - 1) language_utils_->InsertAutoSpaceBeforeComposing(&start, &end, context);
 
   last = LastComposingSpanIndex(*context);
   TextSpan* word = context->mutable_spans(last);

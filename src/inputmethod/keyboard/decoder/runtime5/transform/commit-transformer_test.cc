@@ -70,6 +70,12 @@ TEST_F(CommitTransformerTest, FinishesAGestureWhenTheFingerLifts) {
   EXPECT_TRUE(context.revertible_shift_mode().revertible());
   EXPECT_EQ(context.revertible_shift_mode().shift_mode(), SHIFT_MODE_NEXT);
   EXPECT_EQ(context.revertible_span_index(), 2);
+
+  // Letters that it goes on from stay where they were typed.
+  context = ContextOf("a|[b|^]");
+  AddGesture(&context);
+  commit_.Transform(&context);
+  EXPECT_EQ(LineOf(context), "a|[b|world^]");
 }
 
 TEST_F(CommitTransformerTest, HiddenGesturesCannotBeTakenBack) {
