@@ -321,11 +321,11 @@ TEST_F(UserWordsTest, WordsAreLearntThoughTheLanguageIsSwitchedAtOnce) {
   ExpectSaved({{"zorblax", "see", 2}, {"vexpl", "", 0}});
 }
 
-// Whatever the user does to a text: its n-grams are counted as it is when he leaves it.
+// Whatever the user does to a text: its n-grams are counted as it is when he leaves it, in whatever
+// way. A word that he has not finished is none.
 TEST_F(UserWordsTest, ManyEditsTeachWhatTheirResultTeaches) {
   KeyboardRuntimeParams params = fixtures::UsualRuntimeParams();
   params.set_auto_correction(false);
-  client_->SetParams(params);
   const std::vector<std::string> words = {"see", "you", "for", "able", "hello"};
   std::mt19937 random(11);
   const auto type = [&](int max_words) {
@@ -343,6 +343,7 @@ TEST_F(UserWordsTest, ManyEditsTeachWhatTheirResultTeaches) {
     if (is_known && ngram != "<S>") (*counts)[ngram] += times;
   };
   for (int field = 0; field < 15; ++field) {
+    client_->SetParams(params);
     client_->OpenField();
     type(/*max_words=*/40);  // the session keeps the end of a long text only
     for (int edit = random() % 10; edit > 0; --edit) {
@@ -360,6 +361,12 @@ TEST_F(UserWordsTest, ManyEditsTeachWhatTheirResultTeaches) {
         count(&typed, absl::StrJoin(text.end() - n, text.end(), " "), 1);
       }
     }
+    client_->Select(client_->text().size(), client_->text().size());
+    client_->set_suggests(random() % 2 == 0);
+    if (random() % 2 == 0) client_->Type(" see");
+    for (int i = random() % 3; i > 0; --i) AbortComposing();
+    if (random() % 3 == 0) Start();  // with another language, say
+    client_->set_suggests(true);
   }
   const auto saved = SaveWords();
   ASSERT_NE(saved, nullptr);
