@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <utility>
-#include <vector>
 
 #include "base/logging.h"
 #include "inputmethod/keyboard/decoder/proto/decoder-evaluation.pb.h"
@@ -56,7 +55,7 @@ bool AdaptationLearner::Load(std::string_view locale, int locale_id,
 bool AdaptationLearner::FlushToDisk() {
   VLOG(2) << "AdaptationLearner::FlushToDisk";
   MutexLock flush_lock(&flush_mutex_);
-  std::vector<std::pair<std::string, AdaptationState>> unsaved;  // by locale
+  std::map<int, std::pair<std::string, AdaptationState>> unsaved;
   bool saved_all = true;
   {
     MutexLock lock(&mutex_);
@@ -69,14 +68,22 @@ bool AdaptationLearner::FlushToDisk() {
       if (!state) continue;
       if (adapter->is_file_unread()) {
         saved_all = false;
-        continue;
+      } else {
+        unsaved[id] = {adapter->locale(), *std::move(state)};
       }
-      adapter->SetSavedState(*state);  // should the disk refuse it, the store keeps it for later
-      unsaved.emplace_back(adapter->locale(), *std::move(state));
     }
   }
   // Typing goes on meanwhile.
-  for (const auto& [locale, state] : unsaved) saved_all &= store_.Save(locale, state);
+  for (auto& [id, saved] : unsaved) {
+    auto& [locale, state] = saved;
+    const bool is_saved = store_.Save(locale, state);
+    saved_all &= is_saved;
+    MutexLock lock(&mutex_);
+    const auto adapter = adapters_.find(id);
+    if (adapter == adapters_.end() || adapter->second->locale() != locale) continue;
+    // What could not be written now may be later, over what was saved before: save again then.
+    adapter->second->SetSavedState(is_saved ? std::optional(std::move(state)) : std::nullopt);
+  }
   return saved_all;
 }
 

@@ -142,7 +142,7 @@ TEST_F(AdaptationLearnerTest, RevertedCorrectionsMakeTypedTextCheaper) {
     const fixtures::FullDisk disk(10);
     EXPECT_FALSE(learner_->FlushToDisk());
   }
-  EXPECT_TRUE(WriteUnwrittenFiles());
+  EXPECT_TRUE(learner_->FlushToDisk()) << "it is still to be saved";
   EXPECT_TRUE(Start());
   EXPECT_FLOAT_EQ(penalty(), 7) << "after a restart";
   EXPECT_THAT(log_.histograms["Adaptation.LiteralStartPenalty"], Contains(10100));

@@ -60,7 +60,7 @@ void LocaleAdapter::FinishLearning() {
 
 std::optional<AdaptationState> LocaleAdapter::GetUnsavedState() {
   SaveModules();
-  if (AreEqual(state_, saved_state_)) return std::nullopt;
+  if (saved_state_.has_value() && AreEqual(state_, *saved_state_)) return std::nullopt;
   return state_;
 }
 

@@ -41,7 +41,8 @@ class LocaleAdapter {
   bool is_file_unread() const { return language_.is_file_unread; }
   // What has been learnt, unless that is saved already.
   std::optional<AdaptationState> GetUnsavedState();
-  void SetSavedState(AdaptationState state) { saved_state_ = std::move(state); }
+  // Nothing while nobody knows what the file will hold.
+  void SetSavedState(std::optional<AdaptationState> state) { saved_state_ = std::move(state); }
 
   AdaptationDebugStatePerLocale GetDebugState() const;
 
@@ -56,7 +57,7 @@ class LocaleAdapter {
   std::vector<std::unique_ptr<AdaptationModule>> modules_;
   bool is_learning_ = false;
   AdaptationState state_;  // as of the last SaveModules
-  AdaptationState saved_state_;
+  std::optional<AdaptationState> saved_state_;
   DecoderAdaptationParams pushed_params_;
 };
 
