@@ -194,6 +194,14 @@ void AndroidDecoderWrapper::CommitUserHistory(const InputContext& context, bool 
   }
 }
 
+void AndroidDecoderWrapper::ForgetUnfinishedWord() {
+  for (const InputContext& last :
+       {parts_.context_store->MakeGetInputContextResponse({}).input_context(),
+        parts_.context_store->GetAbortedInputContext()}) {
+    if (IsTypingAtEndOfContext(last)) parts_.user_history_learner->ClearPending(last);
+  }
+}
+
 void AndroidDecoderWrapper::CommitUserHistoryIfFresh() {
   if (!parts_.decoder->HasFreshResults()) return;
   parts_.user_history_learner->ApplyPending(parts_.decoder.get(), /*release_blacklisted=*/true);

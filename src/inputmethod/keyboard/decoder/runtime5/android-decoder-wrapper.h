@@ -197,9 +197,10 @@ class AndroidDecoderWrapper {
   void NoteIfPrivate();
   bool IsLearningAllowed() const;
   void LearnFromInputContextChange(const InputContext& before, InputContext* after);
-  // From what was done to the last text: that of the request or, where it has none, `stored`.
-  void LearnFromParsedText(const ParseInputContextRequest& request, const InputContext& stored,
-                           InputContext* parsed);
+  // From what was done to the last text.
+  void LearnFromParsedText(const ParseInputContextRequest& request, InputContext* parsed);
+  // No more text comes that would tell whether the word that is being typed is finished.
+  void ForgetUnfinishedWord();
   // Once the word at the composing start is complete. With `release_blacklisted`, words that left
   // the blacklist are reported.
   void CommitUserHistory(const InputContext& context, bool release_blacklisted,

@@ -296,29 +296,33 @@ TEST_F(UserWordsTest, WordsThatWereSentStayAndOthersAreNotLearnt) {
 
 // Who types fast gets no suggestions between his words. The one that he leaves unfinished is none.
 TEST_F(UserWordsTest, WordsAreLearntThoughTheLastIsNotFinished) {
-  for (const int aborts : {0, 1, 2}) {  // some hosts say it twice
-    client_->OpenField();
-    client_->set_suggests(false);
-    client_->Type("see zorblax vexpl");
-    for (int i = 0; i < aborts; ++i) AbortComposing();
-    client_->set_suggests(true);
+  for (const char* next_text : {"", "hello "}) {
+    for (const int aborts : {0, 1, 2}) {  // some hosts say it twice
+      client_->OpenField();
+      client_->set_suggests(false);
+      client_->Type("see zorblax vexpl");
+      for (int i = 0; i < aborts; ++i) AbortComposing();
+      client_->set_suggests(true);
+      client_->OpenField(next_text);
+    }
   }
   const auto saved = SaveWords();
   ASSERT_NE(saved, nullptr);
-  EXPECT_EQ(saved->GetNgramCount("zorblax", "see"), 3);
+  EXPECT_EQ(saved->GetNgramCount("zorblax", "see"), 6);
   EXPECT_FALSE(saved->ContainsTerm("vexpl"));
 }
 
 // Nor does he wait for any before he switches to another language.
 TEST_F(UserWordsTest, WordsAreLearntThoughTheLanguageIsSwitchedAtOnce) {
-  for (const bool is_aborted : {false, true}) {
+  for (const int choice : {0, 1, 2}) {
     client_->OpenField();
     client_->set_suggests(false);
     client_->Type("see zorblax vexpl");
-    if (is_aborted) AbortComposing();
+    if (choice == 1) AbortComposing();
+    if (choice == 2) decoders_.UnloadLanguageModel(History());
     Start();
   }
-  ExpectSaved({{"zorblax", "see", 2}, {"vexpl", "", 0}});
+  ExpectSaved({{"zorblax", "see", 3}, {"vexpl", "", 0}});
 }
 
 // Whatever the user does to a text: its n-grams are counted as it is when he leaves it, in whatever

@@ -2,8 +2,6 @@
 #include <iterator>
 #include <vector>
 
-#include "inputmethod/keyboard/decoder/inputcontext/ic-utils.h"
-#include "inputmethod/keyboard/decoder/inputcontext/input-context-store-interface.h"
 #include "inputmethod/keyboard/decoder/runtime5/adaptation/adaptation-learner.h"
 #include "inputmethod/keyboard/decoder/runtime5/android-decoder-wrapper.h"
 #include "inputmethod/keyboard/decoder/runtime5/learning/blacklist-assembly.h"
@@ -80,6 +78,7 @@ void AndroidDecoderWrapper::UnloadLanguageModel(const LanguageModelDescriptor& d
   }
   if (DropPendingModel(descriptor.file_path())) return;
   if (descriptor.type() == LanguageModelDescriptor::USER_HISTORY) {
+    ForgetUnfinishedWord();
     parts_.user_history_learner->RemoveUserHistoryDescriptor(parts_.decoder.get(),
                                                              descriptor.file_path());
   }
@@ -95,12 +94,7 @@ bool AndroidDecoderWrapper::FlushPersonalizedDataToDisk() {
 }
 
 void AndroidDecoderWrapper::FinishLearning() {
-  // No more text comes that would tell whether the last word is finished.
-  for (const InputContext& last :
-       {parts_.context_store->MakeGetInputContextResponse({}).input_context(),
-        parts_.context_store->GetAbortedInputContext()}) {
-    if (IsTypingAtEndOfContext(last)) parts_.user_history_learner->ClearPending(last);
-  }
+  ForgetUnfinishedWord();
   parts_.user_history_learner->ApplyPending(parts_.decoder.get(), /*release_blacklisted=*/true);
   FlushPersonalizedDataToDisk();
 }

@@ -9,7 +9,6 @@
 #include "inputmethod/keyboard/decoder/metrics/pelltrax-logger-interface.h"
 #include "inputmethod/keyboard/decoder/runtime5/android-decoder-wrapper.h"
 #include "inputmethod/keyboard/decoder/runtime5/candidates/candidate-utils.h"
-#include "inputmethod/keyboard/decoder/runtime5/learning/user-history-learner.h"
 #include "inputmethod/keyboard/decoder/runtime5/params/decoding-context.h"
 
 namespace keyboard {
@@ -68,7 +67,7 @@ ParseInputContextResponse AndroidDecoderWrapper::ParseInputContext(
   UpdateDynamicKeys(&parsed);
   parsed.set_composing_hidden(parts_.decoding_context->hide_composing());
 
-  LearnFromParsedText(request, stored, &parsed);
+  LearnFromParsedText(request, &parsed);
   // The same text may still hold what was typed in private.
   const bool is_other_text = !request.use_stored_context() || !HasText(request);
   if (is_other_text && parts_.decoding_context->user_history_learning()) has_private_text_ = false;
@@ -85,22 +84,20 @@ ParseInputContextResponse AndroidDecoderWrapper::ParseInputContext(
 }
 
 void AndroidDecoderWrapper::LearnFromParsedText(const ParseInputContextRequest& request,
-                                                const InputContext& stored, InputContext* parsed) {
-  const InputContext* last = request.has_input_context() ? &request.input_context() : &stored;
+                                                InputContext* parsed) {
   const InputContext aborted = parts_.context_store->GetAbortedInputContext();
-  if (IsEmptyCursorSpanAlone(*last) &&
-      !experiment_params_.Get()->use_request_context_for_learning()) {
-    last = &aborted;
-  }
-  // A text that is gone was sent off, not taken back.
-  if (HasText(request)) {
-    if (request.has_input_context() && HaveSameSurroundings(*last, *parsed) &&
-        IsComposingOnlyEdit(*last, *parsed)) {
+  if (HasText(request) && request.has_input_context()) {
+    const InputContext* last = &request.input_context();
+    if (IsEmptyCursorSpanAlone(*last) &&
+        !experiment_params_.Get()->use_request_context_for_learning()) {
+      last = &aborted;
+    }
+    if (HaveSameSurroundings(*last, *parsed) && IsComposingOnlyEdit(*last, *parsed)) {
       LearnFromInputContextChange(*last, parsed);
     }
-  } else if (IsTypingAtEndOfContext(*last)) {
-    // It was sent off, or its field was left, amid a word.
-    parts_.user_history_learner->ClearPending(*last);
+  } else {
+    // The text was sent off, or its field left: it was not taken back.
+    ForgetUnfinishedWord();
   }
   CommitUserHistoryIfFresh();
   parts_.context_store->SetAbortedInputContext({});  // only the next text is compared with it
