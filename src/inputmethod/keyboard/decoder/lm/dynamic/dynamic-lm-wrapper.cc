@@ -121,12 +121,18 @@ void DynamicLmWrapper::SetNgram(const DynamicLmSetNgramRequest& request) {
   if (shared == nullptr) return;
   const SharedDynamicLm::Access model = shared->Lock();
   const Ngram& ngram = request.ngram();
-  // A term that goes takes all its words along, not just how they follow each other.
-  const bool removes_term = ngram.count() < 1 && ngram.context().empty();
+  const auto set = [&](std::string_view word, std::string_view context) {
+    model->SetNgram(word, context, ngram.count(), static_cast<uint32_t>(ngram.time()));
+  };
+  if (ngram.count() > 0 || !ngram.context().empty()) return ForEachWord(ngram, set);
+  // A term that goes takes its words along, but for those that were also met without it.
+  std::vector<std::string> words;
   ForEachWord(ngram, [&](std::string_view word, std::string_view context) {
-    model->SetNgram(word, removes_term ? "" : context, ngram.count(),
-                    static_cast<uint32_t>(ngram.time()));
+    if (model->GetNgramCount(word, "") <= model->GetNgramCount(word, context)) {
+      words.emplace_back(word);
+    }
   });
+  for (const std::string& word : words) set(word, "");
 }
 
 DynamicLmIncrementNgramResponse DynamicLmWrapper::IncrementNgram(

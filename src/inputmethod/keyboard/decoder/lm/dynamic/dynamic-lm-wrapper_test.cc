@@ -67,8 +67,10 @@ TEST_F(DynamicLmWrapperTest, EditsAndShowsTheModel) {
   ASSERT_TRUE(wrapper_.Open(descriptor_));
   Set("world", "hello", 2);
   Set("abc你好", "", 3);  // a word, and Chinese letters after it
-  Set("T恤", "", 1);
-  Set("T恤", "", 0);
+  for (const int count : {1, 0}) {
+    Set("T恤", "", count);
+    Set("T你好", "", count);
+  }
   EXPECT_THAT(Walk(), ElementsAre("|hello 2", "hello|world 2", "|world 2", "|abc 3", "abc|你好 3",
                                   "|你好 3"));
   const DynamicLmStats stats = wrapper_.GetStats(descriptor_);
