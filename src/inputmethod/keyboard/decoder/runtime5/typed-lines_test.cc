@@ -350,6 +350,11 @@ TEST_F(TypedLinesTest, TransliteratesEachWordOnce) {
   client_->Select(2, 2);
   client_->Type("by");
   EXPECT_EQ(client_->field().line(), "go[by|]od ");
+  client_->OpenField();
+  client_->Type("good");
+  ASSERT_TRUE(client_->Pick("good"));
+  client_->Type("\bby");
+  EXPECT_EQ(client_->text(), "goodby");
 
   // A word that was there already has no keys. Its suggestions are for it all the same, since they
   // take its place.

@@ -147,6 +147,10 @@ class KeyInsertion {
       if (is_letter ? !has_keys && !span->text().empty() : has_keys) {
         KeepTypedKeys(span);
         span->clear_transliteration();
+        // Who goes on in a word that he had picked wants no space there.
+        if (is_letter && span->segment_id() != 0 && TextSpanIsWholeWord(*span)) {
+          span->set_source(TextSpan::TAP);
+        }
         StartSpan(index + 1);
         context_->set_start_of_composing_span_index(index + 1);
         return;
