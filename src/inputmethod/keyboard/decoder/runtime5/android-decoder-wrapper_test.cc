@@ -15,9 +15,11 @@
 
 #include "inputmethod/keyboard/decoder/inputcontext/ic-utils.h"
 #include "inputmethod/keyboard/decoder/runtime5/adaptation/adaptation-learner.h"
+#include "inputmethod/keyboard/decoder/runtime5/candidates/candidate-utils.h"
 #include "inputmethod/keyboard/decoder/runtime5/decoder-assembly.h"
 #include "inputmethod/keyboard/decoder/runtime5/decoders.h"
 #include "inputmethod/keyboard/decoder/runtime5/learning/user-history-learner.h"
+#include "testing/context-text.h"
 #include "testing/keyboard-client.h"
 #include "testing/scripted-decoder.h"
 #include "testing/usage-log.h"
@@ -107,7 +109,9 @@ class AndroidDecoderWrapperTest : public testing::Test {
  protected:
   AndroidDecoderWrapperTest() {
     AndroidDecoderWrapper::Parts parts;
-    parts.decoder = std::make_unique<fixtures::ScriptedDecoder>();
+    auto decoder = std::make_unique<fixtures::ScriptedDecoder>();
+    decoder_ = decoder.get();
+    parts.decoder = std::move(decoder);
     auto learner = std::make_unique<Learner>();
     learner_ = learner.get();
     parts.user_history_learner = std::move(learner);
@@ -124,6 +128,7 @@ class AndroidDecoderWrapperTest : public testing::Test {
   }
 
   Decoders decoders_;
+  fixtures::ScriptedDecoder* decoder_;
   Learner* learner_;
   Adaptation* adaptation_;
   fixtures::UsageLog* log_;
@@ -206,6 +211,21 @@ TEST_F(AndroidDecoderWrapperTest, EchoesWhatTheHostWantsBack) {
   const KeyPressResponse response = decoders_.OnKeyPress(request);
   EXPECT_EQ(response.metadata().echoed_value_1(), 7);
   EXPECT_TRUE(response.metadata().has_echoed_value_2());
+}
+
+// A sign from a popup has a span of its own.
+TEST_F(AndroidDecoderWrapperTest, SuggestionsForSeveralSpansTakeThePlaceOfAll) {
+  decoder_->results.Add()->set_text("blues");
+  TouchPoint sign;
+  sign.set_text("+");
+  client_->Type("r");
+  client_->Press(sign);
+  client_->Type("b");
+  const InputContext context = client_->context();
+  ASSERT_EQ(LineOf(context), "[r|+b^]");
+  const TextSpan& last = context.spans(1);
+  ASSERT_EQ(last.candidates().rbegin()->text(), "blues");
+  EXPECT_TRUE(HasMultiSpanGroup(*last.candidates().rbegin()));
 }
 
 // Only the session's own models know which words of others may be shown.

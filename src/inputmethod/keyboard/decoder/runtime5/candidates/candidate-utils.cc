@@ -100,7 +100,7 @@ void KeepLastSpanGroups(int count, DecodedCandidate* candidate) {
   candidate->clear_alignment();
 }
 
-void NormalizeSpanMarks(DecodedCandidate* candidate) {
+void NormalizeSpanMarks(DecodedCandidate* candidate, int num_spans) {
   auto* entries = candidate->mutable_alignment();
   const auto counts_spans = [](const AlignmentEntry& entry) {
     return entry.kind() == AlignmentEntry::ALIGNMENT_SPANS;
@@ -108,7 +108,7 @@ void NormalizeSpanMarks(DecodedCandidate* candidate) {
   entries->erase(std::remove_if(entries->begin(), entries->end(), counts_spans), entries->end());
   auto* entry = entries->Add();
   entry->set_kind(AlignmentEntry::ALIGNMENT_SPANS);
-  entry->set_count(1);
+  entry->set_count(num_spans);
 }
 
 std::vector<std::string_view> GetCandidateWords(const DecodedCandidate& candidate) {

@@ -48,8 +48,8 @@ bool IsMultiWordCandidate(const DecodedCandidate& candidate);
 bool HasMultiSpanGroup(const DecodedCandidate& candidate);
 // Cuts the candidate at the front, so that it has `count` span groups at most.
 void KeepLastSpanGroups(int count, DecodedCandidate* candidate);
-// Makes the whole candidate cover one span.
-void NormalizeSpanMarks(DecodedCandidate* candidate);
+// Makes the whole candidate cover this many spans.
+void NormalizeSpanMarks(DecodedCandidate* candidate, int num_spans = 1);
 
 // Texts. Views point into the candidate.
 
