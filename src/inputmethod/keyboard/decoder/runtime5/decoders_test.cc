@@ -263,6 +263,27 @@ TEST_F(DecodersTest, APickedWordKeepsAllLettersBehindAnotherCapital) {
   client_->Type("İzmir");
   ASSERT_TRUE(client_->Pick("İzmir"));
   EXPECT_EQ(client_->text(), "İzmir ");
+
+  // The host may send the candidates back in another order.
+  client_->OpenField();
+  client_->Type("İz");
+  OverrideDecodedCandidatesRequest request;
+  *request.mutable_request_metadata() = client_->NextRequest();
+  DecodedCandidate* const candidate = request.add_candidates();
+  candidate->set_text("izmir");
+  candidate->set_origin(DecodedCandidate::ORIGIN_OUTSIDE);
+  candidate->add_alignment()->set_kind(DecodedCandidate::AlignmentEntry::ALIGNMENT_TEXT);
+  candidate->mutable_alignment(0)->set_count(5);
+  for (const auto kind : {DecodedCandidate::AlignmentEntry::ALIGNMENT_WORD,
+                          DecodedCandidate::AlignmentEntry::ALIGNMENT_SPANS,
+                          DecodedCandidate::AlignmentEntry::ALIGNMENT_END}) {
+    candidate->add_alignment()->set_kind(kind);
+    candidate->mutable_alignment()->rbegin()->set_count(1);
+  }
+  client_->Apply(decoders_.OverrideDecodedCandidates(request).client_diff());
+  client_->set_suggests(false);
+  ASSERT_TRUE(client_->Pick("İzmir"));
+  EXPECT_EQ(client_->text(), "İzmir ");
 }
 
 TEST_F(DecodersTest, TheCursorBackInAWordFindsItsCandidates) {

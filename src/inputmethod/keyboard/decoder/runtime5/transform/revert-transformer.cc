@@ -65,9 +65,8 @@ bool RevertTransformer::Transform(InputContext* context) const {
     DeleteSpan(last, /*keep_deleted=*/false, context);
     --last;
   }
-  // Suggestions are for the last word alone, and not while something stands behind it.
-  const bool offer_typed_word =
-      decoding_context_->revert_offers_typed_word() && !context->spans(last).is_separator();
+  // Suggestions are for the last span alone.
+  const bool offer_typed_word = decoding_context_->revert_offers_typed_word();
   for (int i = last; i >= first; --i) RevertSpan(i, offer_typed_word && i == last, context);
   context->set_revertible_span_index(-1);
   if (context->spans(last).is_separator()) {
