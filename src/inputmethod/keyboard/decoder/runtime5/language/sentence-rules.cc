@@ -171,8 +171,11 @@ SentenceRules::Repair SentenceRules::RepairPeriod(InputContext* context, int ind
   if (index + 2 >= context->spans_size() || word.is_separator()) return Repair::kNone;
   const TextSpan& last = context->spans(index + 2);
   if (!IsPlainSpan(last)) return Repair::kNone;
+  // What is typed behind a dictated sentence begins the next one.
+  const bool ends_dictation =
+      next.source() == TextSpan::VOICE_IME && last.source() != TextSpan::VOICE_IME;
   if (!word.text().empty() && next.text() == kPeriod && !last.text().empty() &&
-      !last.is_separator()) {
+      !last.is_separator() && !ends_dictation) {
     join(2);
     return Repair::kJoinedAcrossPeriod;
   }

@@ -200,19 +200,21 @@ void CommitTransformer::InsertAutospaceBeforeLastSpan(InputContext* context) con
     return;
   }
   const TextSpan& before = context->spans(start - 1);
-  if (TextSpanIsWholeWord(before)) {
+  const bool is_mark =
+      before.is_separator() && language_utils_->EndsWithWordConnector(before.text());
+  const bool is_dictated_mark = is_mark && before.source() == TextSpan::VOICE_IME;
+  if (TextSpanIsWholeWord(before) && !is_dictated_mark) {
     language_utils_->InsertAutoSpaceBeforeComposing(&start, &end, context);
     return;
   }
-  if (start < 2 || !before.is_separator() ||
-      !language_utils_->EndsWithWordConnector(before.text())) {
-    return;
-  }
-  const TextSpan& word_before = context->spans(start - 2);
-  const bool is_latest = word_before.segment_id() == context->segment_counter();
-  if (!is_latest ||
-      (word_before.source() != TextSpan::VOICE_IME && word_before.source() != TextSpan::GESTURE)) {
-    return;
+  if (!is_dictated_mark) {
+    if (start < 2 || !is_mark) return;
+    const TextSpan& word_before = context->spans(start - 2);
+    const bool is_latest = word_before.segment_id() == context->segment_counter();
+    if (!is_latest || (word_before.source() != TextSpan::VOICE_IME &&
+                       word_before.source() != TextSpan::GESTURE)) {
+      return;
+    }
   }
   language_utils_->InsertAutoSpaceBeforeComposing(&start, &end, context);
 

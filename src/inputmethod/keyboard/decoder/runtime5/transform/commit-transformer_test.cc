@@ -95,20 +95,23 @@ TEST_F(CommitTransformerTest, CapitalizesAWordBehindDictatedPunctuation) {
   params_.set_caps_mode(KeyboardRuntimeParams::CAPS_MODE_SENTENCES);
   decoding_context_.SetRuntimeParams(params_);
   const struct {
+    TextSpan::Source mark;
     int latest_id;
-    TextSpan::Source source;
+    TextSpan::Source word;
     std::string_view after;
-  } kCases[] = {{3, TextSpan::TAP, "hello|!| |[Ss^a]"},
-                {4, TextSpan::TAP, "hello|!|[ß^a]"},
-                {3, TextSpan::USER_EDIT, "hello|!|[ß^a]"}};  // the word was there before
+  } kCases[] = {{TextSpan::VOICE_IME, 4, TextSpan::TAP, "hello|.| |[Ss^a]"},
+                {TextSpan::TAP, 3, TextSpan::TAP, "hello|!| |[Ss^a]"},
+                {TextSpan::TAP, 4, TextSpan::TAP, "hello|!|[ß^a]"},
+                {TextSpan::TAP, 3, TextSpan::USER_EDIT, "hello|!|[ß^a]"}};  // it was there before
   for (const auto& c : kCases) {
     InputContext context = ContextOf("hello|.|[ß^a]");  // title case has two letters
     context.mutable_spans(0)->set_source(TextSpan::VOICE_IME);
     context.mutable_spans(0)->set_segment_id(3);
     context.set_segment_counter(c.latest_id);
-    context.mutable_spans(2)->set_source(c.source);
-    // Joined to one word, it would be an address.
-    context.mutable_spans(1)->set_text("!");
+    context.mutable_spans(1)->set_source(c.mark);
+    context.mutable_spans(2)->set_source(c.word);
+    // A word and a full stop that were typed would be an address.
+    if (c.mark == TextSpan::TAP) context.mutable_spans(1)->set_text("!");
     commit_.Transform(&context);
     EXPECT_EQ(LineOf(context), c.after);
   }
