@@ -91,8 +91,10 @@ int FindAutocorrection(const TextSpan& span) {
     return -1;
   }
   const auto& candidates = span.candidates();
-  const auto found = std::find_if(candidates.begin(), candidates.end(),
-                                  [](const DecodedCandidate& c) { return c.is_autocorrection(); });
+  const auto found =
+      std::find_if(candidates.begin(), candidates.end(), [&span](const DecodedCandidate& c) {
+        return c.is_autocorrection() && c.text() != span.text();  // or there is nothing to take back
+      });
   return found == candidates.end() ? -1 : static_cast<int>(found - candidates.begin());
 }
 

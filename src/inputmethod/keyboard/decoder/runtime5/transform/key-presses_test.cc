@@ -217,6 +217,15 @@ TEST(KeyPressesTest, BackspaceTakesBackTheSpaceThenTheCorrectionThenTheKey) {
                       {"<", "[teh]", "1:teh, 6:teh"}});
 }
 
+// A suggestion may have become what is typed.
+TEST(KeyPressesTest, ACorrectionThatChangesNothingIsNone) {
+  Keys keys;
+  keys.Type("hello");
+  keys.Suggest({"hello"});
+  keys.Type("!<");
+  EXPECT_EQ(keys.text(), "hello");
+}
+
 TEST(KeyPressesTest, TwoQuickSpacesEndTheSentence) {
   Keys keys;
   keys.params().set_double_space_period(true);
