@@ -483,6 +483,17 @@ TEST_F(TypedLinesTest, AFinishedWordHasSuggestionsOfItsOwn) {
   }
 }
 
+TEST_F(TypedLinesTest, DictatedTextComesWhereTheCursorIs) {
+  for (const auto& [cursor, text] : {std::pair(0, "soteh"), std::pair(3, "the so")}) {
+    client_->OpenField();
+    client_->Type("teh");
+    client_->Select(cursor, cursor);
+    client_->BeginDictation();
+    client_->Dictate("so", "");
+    EXPECT_EQ(client_->text(), text);
+  }
+}
+
 // The next words that were offered in its place are no suggestions for a dictated word.
 TEST_F(TypedLinesTest, ADictatedWordIsNotWhatWasOffered) {
   client_->OpenField();

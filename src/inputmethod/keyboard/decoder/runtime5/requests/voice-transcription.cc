@@ -14,8 +14,11 @@ VoiceTranscriptionResponse AndroidDecoderWrapper::OnVoiceTranscription(
   InputContext* const context = edit.after.get();
   switch (request.data().event()) {
     case VoiceTranscriptionData::VOICE_EVENT_BEGIN:
-      // What is selected is about to be replaced, and may be a part of the word.
-      if (!HasSelection(*context)) parts_.commit->ApplyAutocorrection(context);
+      // Dictated text ends the word that it comes behind. With the cursor before or within a word, a
+      // correction would take it along; a part that is selected is about to be replaced.
+      if (IsCursorAtEndOfSpan(*context, LastComposingSpanIndex(*context))) {
+        parts_.commit->ApplyAutocorrection(context);
+      }
       parts_.voice->BeginVoiceInput(context);
       break;
     case VoiceTranscriptionData::VOICE_EVENT_TEXT:
