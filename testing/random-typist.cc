@@ -7,6 +7,7 @@
 #include "absl/strings/match.h"
 #include "absl/strings/str_cat.h"
 #include "absl/strings/str_join.h"
+#include "i18n/utf8/keyboard_text.h"
 #include "inputmethod/keyboard/decoder/base/caser.h"
 #include "inputmethod/keyboard/decoder/base/text-span.h"
 #include "inputmethod/keyboard/decoder/crank/dispatcher-interface.h"
@@ -105,8 +106,21 @@ class Typist {
     const std::string& letter = OneOf(keys_.letters);
     const bool is_capital = !IsTransliterating() && Below(10) == 0;
     const std::string key = is_capital ? caser_->ToUpper(letter) : letter;
-    return TypeKey(key, /*as_text=*/Below(10) == 0);  // as popups send it
+    const std::string error = TypeKey(key, /*as_text=*/Below(10) == 0);  // as popups send it
+    return error.empty() && !IsTransliterating() ? CheckTypedLetter() : error;
   }
+
+  // Words that are typed are words for the session, too.
+  std::string CheckTypedLetter() const {
+    const InputContext context = client_.context();
+    const SpanView spans = GetTextSpanTextsBeforeCursor(context);
+    const auto span = std::find_if(spans.rbegin(), spans.rend(),
+                                   [](const TextSpan* span) { return !span->text().empty(); });
+    const bool is_wrong = span != spans.rend() && (*span)->is_separator() &&
+                          !ContainsChineseOrJapanese((*span)->text());
+    return is_wrong ? "a typed letter is in a separator" : "";
+  }
+
   std::string TypeMark() { return TypeKey(OneOf(keys_.marks)); }
   std::string TypeEmoji() { return TypeKey(OneOf(Emoji()), /*as_text=*/true); }
 
@@ -224,11 +238,13 @@ class Typist {
   std::string Dictate() {
     static constexpr std::string_view kWords[] = {"two", "words", "no", "I", "3.5", "so,"};
     done_ = "dictate";
+    const Text typed = Now();
     client_.BeginDictation();
-    const Text old = Now();  // without the word that the cursor was in
+    const Text old = Now();
+    std::string error = judge_.AfterWordEnd(typed, old);
     std::vector<std::string> words;
     size_t num_final = 0;
-    for (int updates = 1 + Below(6); updates > 0; --updates) {
+    for (int updates = 1 + Below(6); updates > 0 && error.empty(); --updates) {
       if (words.size() > num_final && Below(3) == 0) {
         words.resize(num_final + Below(words.size() - num_final));  // it was heard otherwise
       }
@@ -240,11 +256,10 @@ class Typist {
       absl::StrAppend(&done_, " [", text, is_final ? "|]" : "]");
       client_.Dictate(is_final ? text : "", is_final ? "" : text);
       if (is_final) num_final = words.size();
-      const std::string error = judge_.AfterDictation(old, words, Now());
-      if (!error.empty()) return error;
+      error = judge_.AfterDictation(old, words, Now());
     }
     client_.EndDictation();
-    return judge_.AfterDictation(old, words, Now());
+    return error.empty() ? judge_.AfterDictation(old, words, Now()) : error;
   }
 
   // The application does this by itself.

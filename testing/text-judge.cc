@@ -24,7 +24,7 @@ const std::map<std::string, Keys, std::less<>>& AllKeys() {
   static const auto* const keys = new std::map<std::string, Keys, std::less<>>{
       {"en",
        {{"a", "b", "e", "é", "o", "'", "m", "r", "3"}, {" ", " ", "\n", ",", ".", "!", "\""}, "x"}},
-      {"fr", {{"a", "e", "é", "l", "’", "»"}, {" ", " ", "\n", ",", ".", "!"}, "x", {"!"}}},
+      {"fr", {{"a", "e", "é", "l", "’"}, {" ", " ", "\n", ",", ".", "!"}, "x", {"!"}}},
       {"hi", {{"क", "ष", "ि", "्", "्\u200D"}, {" ", " ", ",", "."}, "ञ"}},
       {"ja", {{"か", "な", "さ", "n"}, {" ", "。", "、"}, "ん", {}, false}},
       {"ko", {{"한", "국", "말", "어"}, {" ", " ", ",", "."}, "끝"}},
@@ -64,13 +64,23 @@ bool AddsBlanks(std::string_view old_text, std::string_view text) {
   return at == old_text.size();
 }
 
+// How many bytes are the same, in whole characters.
 size_t CommonStart(std::string_view a, std::string_view b) {
-  return std::mismatch(a.begin(), a.begin() + std::min(a.size(), b.size()), b.begin()).first -
-         a.begin();
+  size_t same =
+      std::mismatch(a.begin(), a.begin() + std::min(a.size(), b.size()), b.begin()).first -
+      a.begin();
+  while (same > 0 && ((same < a.size() && IsUtf8Continuation(a[same])) ||
+                      (same < b.size() && IsUtf8Continuation(b[same])))) {
+    --same;
+  }
+  return same;
 }
 size_t CommonEnd(std::string_view a, std::string_view b) {
-  return std::mismatch(a.rbegin(), a.rbegin() + std::min(a.size(), b.size()), b.rbegin()).first -
-         a.rbegin();
+  size_t same =
+      std::mismatch(a.rbegin(), a.rbegin() + std::min(a.size(), b.size()), b.rbegin()).first -
+      a.rbegin();
+  while (same > 0 && IsUtf8Continuation(a[a.size() - same])) --same;
+  return same;
 }
 
 void Append(const std::vector<std::string>& more, std::vector<std::string>* texts) {
@@ -124,12 +134,16 @@ TextJudge::TextJudge(const std::vector<std::string>& languages, const Settings* 
 
 std::string TextJudge::Exactly(const Text& expected, const Text& now) {
   if (expected.selected.empty()) return Expect({expected.before}, expected.after, now);
-  if (now.before != expected.before || now.selected != expected.selected ||
-      now.after != expected.after) {
-    return absl::StrCat("the field holds ", now.line(), " instead of ", expected.line());
-  }
-  Note(now.all(), now);
-  return "";
+  std::string error = Difference(expected, now);
+  if (error.empty()) Note(now.all(), now);
+  return error;
+}
+
+std::string TextJudge::Difference(const Text& expected, const Text& now) {
+  const bool is_same = now.before == expected.before && now.selected == expected.selected &&
+                       now.after == expected.after;
+  return is_same ? ""
+                 : absl::StrCat("the field holds ", now.line(), " instead of ", expected.line());
 }
 
 std::string TextJudge::AfterKey(const Text& old, const std::string& key, const Text& now) {
@@ -187,6 +201,13 @@ std::string TextJudge::AfterGesture(const Text& old, const std::string& word, co
   return error;
 }
 
+std::string TextJudge::AfterWordEnd(const Text& old, const Text& now) {
+  if (!now.selected.empty()) return now.all() == old.all() ? "" : Exactly(old, now);
+  Texts before = {old.before};
+  Append(Corrected(old.before), &before);
+  return Expect(before, old.after, now);
+}
+
 std::string TextJudge::AfterDictation(const Text& old, const std::vector<std::string>& words,
                                       const Text& now) {
   Texts before = BeforeWord(old.before);
@@ -209,7 +230,8 @@ std::string TextJudge::AfterPick(const Text& old, const DecodedCandidate& candid
   const std::string text = old.all(), &picked = candidate.text();
   size_t start = offer_start_, end = offer_end_;
   if (offer_is_old_ && now.all() == text) {
-    if (text.substr(start, picked.size()) == picked) SetWord(start, start + picked.size());
+    const size_t at = text.find(picked, start);
+    if (at <= start + 1) SetWord(at, at + picked.size());
     return "";  // or it is offered no more
   }
   const bool is_old = offer_is_old_;
@@ -244,6 +266,8 @@ std::string TextJudge::AfterPickFor(size_t start, size_t end, const Text& old,
     }
   }
   std::string error = Expect(Joined(before, ends), text.substr(end), now);
+  if (!error.empty() && picked.back() == '.' && text[end] == '.') ++end;  // it was picked before
+  if (!error.empty()) error = Expect(Joined(before, ends), text.substr(end), now);
   if (!error.empty() && end <= old.before.size()) {  // the user has gone on typing behind it
     error = Expect(Joined(before, {old.before.substr(end)}), old.after, now);
   }
@@ -263,14 +287,10 @@ std::string TextJudge::AfterNewCapitals(const Text& old, const Text& now) {
 }
 
 std::string TextJudge::AfterForeignText(const Text& expected, const Text& now) {
-  const std::string text = expected.all();
-  const size_t start = CommonStart(text_, text), same = CommonEnd(text_, text);
-  std::string error = Exactly(expected, now);
-  if (start + same < text.size()) SetWord(start, text.size() - same);
-  for (size_t i = 0; i < text_.size(); ++i) {
-    if (text_[i] == ' ') origins_[i] = kOwn;
-  }
-  return error;
+  text_ = now.all();
+  origins_.resize(text_.size());
+  SetWord(0, text_.size());
+  return Difference(expected, now);
 }
 
 void TextJudge::NoteSuggestions(const TextField& field, bool with_old_ones) {
@@ -290,17 +310,19 @@ TextJudge::Texts TextJudge::Joined(const Texts& starts, const Texts& ends) {
 }
 
 TextJudge::Texts TextJudge::WithKey(const std::string& text, const std::string& key) const {
-  Texts before = {text + key};
+  Texts starts = {text};
   if (IsMark(key) && !text.empty() && text.back() == ' ' && origins_[text.size() - 1] == kOwn) {
-    before.push_back(text.substr(0, text.size() - 1) + key);  // the blank makes room for it
+    starts.push_back(text.substr(0, text.size() - 1));  // the blank makes room for it
   }
-  if (!IsMark(key) || !FindStart(spaced_marks_, key).empty()) {
-    if (FollowsWord(text)) before.push_back(text + " " + key);
-  }
+  Texts before = Joined(starts, {key});
+  const bool is_spaced = !IsMark(key) || !FindStart(spaced_marks_, key).empty();
+  if (is_spaced && FollowsWord(text)) before.push_back(text + " " + key);
   // The session may only find now that a new word has begun.
-  for (const size_t start : {text.size(), LastWordStart(text)}) {
-    if ((!IsLetter(key) && key != ".") || !FollowsWord(text.substr(0, start))) continue;
-    Append(Joined({text.substr(0, start) + " "}, Capitalized(text.substr(start) + key)), &before);
+  for (const std::string& start : starts) {
+    for (const size_t word : {start.size(), LastWordStart(start), start.rfind('.') + 1}) {
+      if ((!IsLetter(key) && key != ".") || !FollowsWord(start.substr(0, word))) continue;
+      Append(Joined({start.substr(0, word) + " "}, Capitalized(start.substr(word) + key)), &before);
+    }
   }
   if (!IsLetter(key) && settings_.auto_correction()) {
     Append(Joined(Corrected(text), {key}), &before);
@@ -308,8 +330,8 @@ TextJudge::Texts TextJudge::WithKey(const std::string& text, const std::string& 
   if (key == " " && settings_.double_space_period() && absl::EndsWith(text, " ")) {
     before.push_back(text.substr(0, text.size() - 1) + ". ");
   }
-  const bool is_spaced = key == "," || key == "." || key == "!" || key == "\"";
-  if (is_spaced && adds_blanks_behind_marks_ && settings_.autospace_after_punctuation()) {
+  const bool ends_part = key == "," || key == "." || key == "!" || key == "\"";
+  if (ends_part && adds_blanks_behind_marks_ && settings_.autospace_after_punctuation()) {
     before = Joined(before, {"", " "});
   }
   return before;
@@ -367,6 +389,11 @@ TextJudge::Texts TextJudge::Corrected(const std::string& text) const {
   if (word != lower) {
     words.push_back(word + extra);
     Append(Joined({lower, caser_->ToTitle(lower)}, {"", keys_.extra}), &words);
+    // It may have been typed behind a word that was entered at once.
+    const size_t typed = origins_.rfind(kWord, text.size() - 1) + 1;
+    if (typed > start)
+      Append(Joined({text.substr(start, typed - start)}, {caser_->ToLower(text.substr(typed))}),
+             &words);
   }
   return Joined({before}, words);
 }
@@ -411,8 +438,7 @@ std::string TextJudge::Expect(Texts before, const std::string& after, const Text
     Note(now.all(), now);
     return "";
   }
-  return absl::StrCat("the field holds ", now.line(), " instead of ",
-                      Text(before[0], "", after).line());
+  return Difference(Text(before[0], "", after), now);
 }
 
 // Where the text came from

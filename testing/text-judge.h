@@ -63,12 +63,14 @@ class TextJudge {
   std::string AfterBackspace(const Text& old, int held, const Text& now);
   // A gesture, which can become any word where `word` is empty.
   std::string AfterGesture(const Text& old, const std::string& word, const Text& now);
+  // The word before the cursor is finished, or the one around it selected, for dictated text to
+  // replace it.
+  std::string AfterWordEnd(const Text& old, const Text& now);
   std::string AfterDictation(const Text& old, const std::vector<std::string>& words,
                              const Text& now);
   std::string AfterPick(const Text& old, const keyboard::decoder::DecodedCandidate& candidate,
                         const Text& now);
-  // The application changed it. The session may take what is new for what it has known before, and
-  // any blank for its own.
+  // The application changed it. The session may take any part for one that it has known before.
   std::string AfterForeignText(const Text& expected, const Text& now);
   std::string AfterNewCapitals(const Text& old, const Text& now);
 
@@ -84,6 +86,7 @@ class TextJudge {
     kOwn,   // the session added it by itself
   };
 
+  static std::string Difference(const Text& expected, const Text& now);
   static Texts Joined(const Texts& starts, const Texts& ends);
 
   std::string Expect(Texts before, const std::string& after, const Text& now);
