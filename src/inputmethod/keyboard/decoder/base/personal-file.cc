@@ -143,7 +143,11 @@ void SetUnwritten(const std::string& path, std::optional<std::string> bytes) {
   if (!bytes.has_value() || file.replaced_version == kNoFolder) {
     table->by_path.erase(true_path);
   } else {
-    table->by_path[true_path] = std::move(file);
+    UnwrittenFile& waiting = table->by_path[true_path];
+    waiting.bytes = std::move(file.bytes);
+    if (!file.replaced_version.has_value()) return;  // that of an earlier attempt holds
+    waiting.replaced_version = std::move(file.replaced_version);
+    waiting.folder = std::move(file.folder);
   }
 }
 

@@ -62,6 +62,7 @@ TEST(ProtoStoreTest, WhatCannotBeWrittenWaitsUntilSomebodyElseTouchesTheFile) {
     std::filesystem::rename(folder, folder.string() + "x");
     std::filesystem::create_symlink(folder, folder);  // leads nowhere: that is no missing folder
     store.Load(path, &loaded);
+    EXPECT_FALSE(WriteUnwrittenFiles());
     remove(folder);
     std::filesystem::rename(folder.string() + "x", folder);
   };
@@ -85,6 +86,12 @@ TEST(ProtoStoreTest, WhatCannotBeWrittenWaitsUntilSomebodyElseTouchesTheFile) {
        ""},
       {"folder made anew", false, remake_folder, ""},
       {"folder out of reach", true, hide_folder, "new"},
+      {"removed behind that", true,
+       [&](auto& path) {
+         hide_folder(path);
+         remove(path);
+       },
+       ""},
   };
   for (const auto& c : kCases) {
     const fixtures::TemporaryDirectory directory;
