@@ -92,8 +92,7 @@ FstModelParams LargeModelParams(const ModelExtras& extras) {
   // What a word of the user's costs is known at its end alone. If it were free until then,
   // it would drive others out of the search that begin like it.
   params.set_dynamic_word_cost(8);
-  // However little the user has typed, what he typed once is rare: "teh" is "the" though he left a
-  // "TEH" somewhere.
+  // However little the user has typed, what he typed once is rare.
   params.mutable_dynamic_lm_params(0)->set_min_unigram_denominator(10000);
 
   bikey_params->mutable_decoder_params()->set_min_sample_distance(0.2);

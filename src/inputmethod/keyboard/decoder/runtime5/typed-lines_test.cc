@@ -212,9 +212,13 @@ TEST_F(TypedLinesTest, WordsOfTheUserLeaveOthersTheirPlace) {
   Open(LiteralsPath());
   ASSERT_TRUE(client_->LoadUserHistory("en", directory_->path() + "/capitals"));
   const std::pair<const char*, const char*> kCases[] = {
-      {"so TEH ", "so TEH "},   {"so THSI ", "so THSI "}, {"so BRB ", "so BRB "},
-      {"so TTYL ", "so TTYL "}, {"teh ", "the "},         {"thsi ", "this "},
-      {"so brb ", "so BRB "},   {"so ttyl ", "so TTYL "}};
+      {"so TEH ", "so TEH "},   {"so TTYL ", "so TTYL "},
+      {"so OMG ", "so OMG "},   {"teh ", "the "},
+      {"so teh ", "so the "},   {"of teh ", "of the "},
+      {"so ttyl ", "so TTYL "}, {"of ttyl ", "of TTYL "},
+      {"so BRB ", "so BRB "},   {"so BRB ", "so BRB "},
+      {"brb ", "BRB "},         {"so K ", "so K "},
+      {"so K ", "so K "},       {"k ", "k "}};
   for (const auto& [keys, text] : kCases) {
     client_->OpenField();
     client_->Type(keys);

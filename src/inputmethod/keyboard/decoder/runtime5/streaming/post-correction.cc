@@ -20,6 +20,8 @@ namespace keyboard {
 namespace decoder {
 namespace {
 
+constexpr float kLittleLikelier = 0.01f;
+
 struct ScoreChange {
   void Subtract(double penalty, ScoreReason reason) {
     delta -= penalty;
@@ -101,6 +103,16 @@ bool IsGestureBehindLetters(const InputContext& context, int index) {
          !IsGestureSpan(context.spans(index - 1)) && !context.spans(index - 1).is_separator();
 }
 
+// How often the user's models have seen a word that the main model lacks.
+int CountOfNewWord(const std::string& word, PersonalizedDecoder* decoder) {
+  if (decoder->IsWordInMainLm(word)) return 0;
+  std::vector<std::string> models;
+  decoder->GetLanguageModelsContainingTerm(word, /*only_when_decoding=*/true, &models);
+  int count = 0;
+  for (const std::string& model : models) count += decoder->GetTermCount(model, word, "");
+  return count;
+}
+
 }  // namespace
 
 void PostCorrection::PostProcessCandidates(InputContext* context, Candidates* candidates) const {
@@ -119,6 +131,7 @@ void PostCorrection::PostProcessCandidates(InputContext* context, Candidates* ca
   }
   const int num_replaced = ReplaceNanScores(candidates);
   if (num_replaced > 0) LOG(WARNING) << num_replaced << " Nan scores replaced";
+  PriceCapitals(composing_text, candidates);
   // Best first, and among equals what was typed.
   std::stable_sort(candidates->pointer_begin(), candidates->pointer_end(),
                    [&](const DecodedCandidate* a, const DecodedCandidate* b) {
@@ -160,6 +173,24 @@ void PostCorrection::PriceEdits(const InputContext& context, Candidates* candida
   const std::vector<TypedWord> typed_words = TypedWords(context);
   for (DecodedCandidate& candidate : *candidates) {
     ApplyEditPenalties(context, typed_words, &candidate);
+  }
+}
+
+void PostCorrection::PriceCapitals(const std::string& typed, Candidates* candidates) const {
+  const auto literal = std::find_if(candidates->begin(), candidates->end(),
+                                    [&](const auto& other) { return other.text() == typed; });
+  if (literal == candidates->end() || !in_.language_utils.IsLowerCase(typed) ||
+      Utf8LengthInChars(typed) < 2) {
+    return;
+  }
+  const float price = literal->score() + kLittleLikelier;
+  for (DecodedCandidate& candidate : *candidates) {
+    const std::string& word = candidate.text();
+    if (!in_.language_utils.IsUpperCase(word) || in_.language_utils.ToLowerCase(word) != typed) {
+      continue;
+    }
+    const int count = CountOfNewWord(word, &in_.decoders.Get(candidate.locale_id()));
+    if (count > 0) candidate.set_score(count == 1 ? price : std::max(candidate.score(), price));
   }
 }
 

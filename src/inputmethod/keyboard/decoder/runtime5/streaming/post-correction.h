@@ -62,6 +62,10 @@ class PostCorrection {
 
   void ApplyEditPenalties(const InputContext& context, const std::vector<TypedWord>& typed_words,
                           DecodedCandidate* candidate) const;
+  // Both "TEH" and "OMG" may be new words of the user's. One that he wrote once is as likely as the
+  // same letters typed small: what corrects "teh" corrects it still, and where nothing does, the
+  // capitals come. One that he wrote more often is at least as likely.
+  void PriceCapitals(const std::string& typed, Candidates* candidates) const;
   void PruneCandidates(bool starts_sentence, std::string_view composing_text,
                        Candidates* candidates) const;
   bool MayCorrectSpan(const TextSpan& span, std::string_view text, bool needs_autocorrected) const;
