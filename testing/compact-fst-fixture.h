@@ -14,6 +14,8 @@
 #include <utility>
 #include <vector>
 
+#include "testing/files.h"
+
 namespace fixtures {
 
 inline constexpr int kNumWords = 60;
@@ -78,7 +80,8 @@ inline std::string FileOf(const fst::StdFst& fst) {
 
 // Reads a file by the type that its header names, in place.
 inline std::unique_ptr<fst::StdFst> MapFst(const std::string& file) {
-  const std::string path = testing::TempDir() + "/compact.fst";
+  const TemporaryDirectory directory;  // what is mapped outlives it
+  const std::string path = directory.path() + "/compact.fst";
   std::ofstream(path, std::ios::binary) << file;
   std::ifstream stream(path, std::ios::binary);
   fst::FstReadOptions options(path);
