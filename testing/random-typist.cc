@@ -171,7 +171,10 @@ class Typist {
     const Text old = Now();
     done_ = "pick " + candidate.text();
     client_.Pick(candidate.text());
-    return MaybeSuggest(judge_.AfterPick(old, candidate, Now()));
+    std::string error = judge_.AfterPick(old, candidate, Now());
+    // What was offered for all keys says nothing about those that are left.
+    const bool leaves_keys = IsTransliterating() && candidate.partial_selection_length() > 0;
+    return error.empty() && leaves_keys ? Suggest() : MaybeSuggest(std::move(error));
   }
 
   std::string Gesture() {

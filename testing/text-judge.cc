@@ -150,6 +150,12 @@ std::string TextJudge::AfterKey(const Text& old, const std::string& key, const T
   Texts before;
   for (const std::string& text : Readings(old.before)) Append(WithKey(text, key), &before);
   std::string error = Expect(before, old.after, now);
+  // A word is capitalised at its first letter with a capital. This may stand behind the cursor.
+  const bool has_capital = caser_->ToUpper(key) != caser_->ToLower(key);
+  if (!error.empty() && IsLetter(key) && !has_capital &&
+      Expect(before, caser_->ToTitle(old.after), now).empty()) {
+    error.clear();
+  }
   const bool ends_sentence = key == " " && absl::EndsWith(old.before, " ");
   if (ends_sentence) SetWord(now.before.size() - 1, now.before.size());  // with a blank of its own
   taken_back_.clear();
@@ -391,9 +397,11 @@ TextJudge::Texts TextJudge::Corrected(const std::string& text) const {
     Append(Joined({lower, caser_->ToTitle(lower)}, {"", keys_.extra}), &words);
     // It may have been typed behind a word that was entered at once.
     const size_t typed = origins_.rfind(kWord, text.size() - 1) + 1;
-    if (typed > start)
-      Append(Joined({text.substr(start, typed - start)}, {caser_->ToLower(text.substr(typed))}),
-             &words);
+    if (typed > start && typed < text.size())
+      Append(
+          Joined(Joined({text.substr(start, typed - start)}, {caser_->ToLower(text.substr(typed))}),
+                 {"", keys_.extra}),
+          &words);
   }
   return Joined({before}, words);
 }
