@@ -534,8 +534,7 @@ bool TextJudge::FollowsWord(std::string_view text) const {
   while (place > 0 && is_mark(places[place - 1])) --place;
   size_t start = LastWordStart(text.substr(0, places[place]));
   if (start == places[place] && place > 0) start = places[place - 1];  // an emoji
-  return std::find(origins_.begin() + start, origins_.begin() + text.size(), kWord) !=
-         origins_.begin() + text.size();
+  return origins_.find(kWord, start) < text.size();  // the text may be longer than it was
 }
 
 }  // namespace fixtures
