@@ -207,7 +207,8 @@ TEST_F(TypedLinesTest, KeepsTextThatIsAsLikelyAsItsCorrection) {
   }
 }
 
-// What he left once in capitals is a word of his, unless a common one is as near.
+// What he left once in capitals is a word of his, unless a common one is as near or the small
+// letters are a word, too.
 TEST_F(TypedLinesTest, WordsOfTheUserLeaveOthersTheirPlace) {
   Open(LiteralsPath());
   ASSERT_TRUE(client_->LoadUserHistory("en", directory_->path() + "/capitals"));
@@ -218,7 +219,10 @@ TEST_F(TypedLinesTest, WordsOfTheUserLeaveOthersTheirPlace) {
       {"so ttyl ", "so TTYL "}, {"of ttyl ", "of TTYL "},
       {"so BRB ", "so BRB "},   {"so BRB ", "so BRB "},
       {"brb ", "BRB "},         {"so K ", "so K "},
-      {"so K ", "so K "},       {"k ", "k "}};
+      {"so K ", "so K "},       {"k ", "k "},
+      {"so NOT ", "so NOT "},   {"so not ", "so not "},
+      {"so haha ", "so haha "}, {"so HAHA ", "so HAHA "},
+      {"so haha ", "so haha "}};
   for (const auto& [keys, text] : kCases) {
     client_->OpenField();
     client_->Type(keys);

@@ -64,7 +64,8 @@ class PostCorrection {
                           DecodedCandidate* candidate) const;
   // Both "TEH" and "OMG" may be new words of the user's. One that he wrote once is as likely as the
   // same letters typed small: what corrects "teh" corrects it still, and where nothing does, the
-  // capitals come. One that he wrote more often is at least as likely.
+  // capitals come. One that he wrote more often is at least as likely. Where the small letters are
+  // a word, too, each costs what it does.
   void PriceCapitals(const std::string& typed, Candidates* candidates) const;
   void PruneCandidates(bool starts_sentence, std::string_view composing_text,
                        Candidates* candidates) const;
