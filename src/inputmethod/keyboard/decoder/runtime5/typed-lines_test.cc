@@ -17,6 +17,7 @@
 #include "inputmethod/keyboard/decoder/base/keyboard-layout.h"
 #include "inputmethod/keyboard/decoder/fst/model/fst-model.h"
 #include "inputmethod/keyboard/decoder/fst/proto/fst-model-params.pb.h"
+#include "inputmethod/keyboard/decoder/lm/dynamic/dynamic-lm-manager.h"
 #include "inputmethod/keyboard/decoder/runtime5/decoder-assembly.h"
 #include "inputmethod/keyboard/decoder/runtime5/decoders.h"
 #include "testing/files.h"
@@ -228,6 +229,23 @@ TEST_F(TypedLinesTest, WordsOfTheUserLeaveOthersTheirPlace) {
     client_->Type(keys);
     EXPECT_EQ(client_->text(), text);
   }
+}
+
+// He has not just typed it once.
+TEST_F(TypedLinesTest, AWordOfTheDictionaryIsNotCorrected) {
+  LanguageModelDescriptor dictionary;
+  dictionary.set_type(LanguageModelDescriptor::PERSONAL_DICTIONARY);
+  dictionary.set_version_code(LanguageModelDescriptor::VERSION_MUTABLE_TRIEMAP);
+  dictionary.set_language_code("en");
+  dictionary.set_file_path(directory_->path() + "/dictionary");
+  lm::DynamicLmManager host{android::AndroidDecoderParams()};
+  ASSERT_TRUE(host.Load(dictionary, /*create_if_missing=*/true));
+  host.IncrementNgram(dictionary.file_path(), "GPS", "", {});
+  Open(LiteralsPath());
+  ASSERT_TRUE(decoders_.LoadDynamicLanguageModel(dictionary));
+  client_->OpenField();
+  client_->Type("the gps ");
+  EXPECT_EQ(client_->text(), "the GPS ");
 }
 
 TEST_F(TypedLinesTest, AddsMissingSpacesOnly) {

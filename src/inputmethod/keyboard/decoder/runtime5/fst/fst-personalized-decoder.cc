@@ -487,6 +487,12 @@ bool FstPersonalizedDecoder::IsWordInVocabulary(std::string_view word) const {
   return words_ != nullptr && words_->IsInVocabulary(word);
 }
 
+bool FstPersonalizedDecoder::WasTypedOnce(std::string_view word) const {
+  const std::vector<std::string> models = user_models_->GetLmsContainingTerm(word);
+  return models.size() == 1 && user_models_->GetTermCount(models[0], word, "") == 1 &&
+         user_models_->ContainsTerm(word, LanguageModelDescriptor::USER_HISTORY);
+}
+
 void FstPersonalizedDecoder::GetLanguageModelsContainingTerm(std::string_view term,
                                                              bool only_when_decoding,
                                                              std::vector<std::string>* names) {

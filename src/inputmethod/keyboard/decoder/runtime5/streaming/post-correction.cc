@@ -103,20 +103,10 @@ bool IsGestureBehindLetters(const InputContext& context, int index) {
          !IsGestureSpan(context.spans(index - 1)) && !context.spans(index - 1).is_separator();
 }
 
-std::vector<std::string> ModelsWithWord(const std::string& word, PersonalizedDecoder* decoder) {
+bool IsWord(const std::string& text, PersonalizedDecoder* decoder) {
   std::vector<std::string> models;
-  decoder->GetLanguageModelsContainingTerm(word, /*only_when_decoding=*/true, &models);
-  return models;
-}
-
-// How often the user's models have seen a word that the main model lacks.
-int CountOfNewWord(const std::string& word, PersonalizedDecoder* decoder) {
-  if (decoder->IsWordInMainLm(word)) return 0;
-  int count = 0;
-  for (const std::string& model : ModelsWithWord(word, decoder)) {
-    count += decoder->GetTermCount(model, word, "");
-  }
-  return count;
+  decoder->GetLanguageModelsContainingTerm(text, /*only_when_decoding=*/true, &models);
+  return !models.empty();
 }
 
 }  // namespace
@@ -191,7 +181,7 @@ void PostCorrection::PriceCapitals(const std::string& typed, Candidates* candida
   }
   const float price = literal->score() + kLittleLikelier;
   const auto knows_typed_word = [&typed](const auto& decoder) {
-    return !ModelsWithWord(typed, decoder.get()).empty();
+    return IsWord(typed, decoder.get());
   };
   for (DecodedCandidate& candidate : *candidates) {
     const std::string& word = candidate.text();
@@ -200,8 +190,9 @@ void PostCorrection::PriceCapitals(const std::string& typed, Candidates* candida
     }
     // Who shouted "NOT" once has not given up "not".
     if (std::any_of(in_.decoders.begin(), in_.decoders.end(), knows_typed_word)) return;
-    const int count = CountOfNewWord(word, &in_.decoders.Get(candidate.locale_id()));
-    if (count > 0) candidate.set_score(count == 1 ? price : std::max(candidate.score(), price));
+    PersonalizedDecoder& decoder = in_.decoders.Get(candidate.locale_id());
+    if (decoder.IsWordInMainLm(word) || !IsWord(word, &decoder)) continue;
+    candidate.set_score(decoder.WasTypedOnce(word) ? price : std::max(candidate.score(), price));
   }
 }
 
