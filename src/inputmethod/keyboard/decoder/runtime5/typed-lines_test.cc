@@ -520,6 +520,16 @@ TEST_F(TypedLinesTest, DictatedTextComesWhereTheCursorIs) {
   }
 }
 
+TEST_F(TypedLinesTest, WhatIsTypedBehindDictatedTextIsTheNextWord) {
+  for (const std::string text : {"see you.", "google.com", "at 5 p.m."}) {
+    client_->OpenField();
+    client_->BeginDictation();
+    client_->Dictate(text, "");
+    client_->Type("so");
+    EXPECT_EQ(client_->text(), text + " so");
+  }
+}
+
 // The next words that were offered in its place are no suggestions for a dictated word.
 TEST_F(TypedLinesTest, ADictatedWordIsNotWhatWasOffered) {
   client_->OpenField();

@@ -161,8 +161,12 @@ SentenceRules::Repair SentenceRules::RepairPeriod(InputContext* context, int ind
     }
   };
   const bool is_marker = !next.text().empty() && next.text() == abbreviation_marker_;
+  // What is typed behind dictated text begins the next word.
+  const auto ends_dictation = [](const TextSpan& span, const TextSpan& following) {
+    return span.source() == TextSpan::VOICE_IME && following.source() != TextSpan::VOICE_IME;
+  };
   if (((is_marker && IsAbbreviation(word)) ||
-       (TextSpanContainsPeriod(word) && !next.is_separator())) &&
+       (TextSpanContainsPeriod(word) && !next.is_separator() && !ends_dictation(word, next))) &&
       !language_->IsEmailAddress(word.text())) {
     join(1);
     return Repair::kJoined;
@@ -171,11 +175,8 @@ SentenceRules::Repair SentenceRules::RepairPeriod(InputContext* context, int ind
   if (index + 2 >= context->spans_size() || word.is_separator()) return Repair::kNone;
   const TextSpan& last = context->spans(index + 2);
   if (!IsPlainSpan(last)) return Repair::kNone;
-  // What is typed behind a dictated sentence begins the next one.
-  const bool ends_dictation =
-      next.source() == TextSpan::VOICE_IME && last.source() != TextSpan::VOICE_IME;
   if (!word.text().empty() && next.text() == kPeriod && !last.text().empty() &&
-      !last.is_separator() && !ends_dictation) {
+      !last.is_separator() && !ends_dictation(next, last)) {
     join(2);
     return Repair::kJoinedAcrossPeriod;
   }
