@@ -213,6 +213,11 @@ const TextSpan* GetDeletedSpanBefore(const InputContext& context, int index) {
   return span.is_separator() && span.has_deleted_span() ? &span.deleted_span() : nullptr;
 }
 
+bool IsSpaceDeletedBefore(const InputContext& context, int index) {
+  const TextSpan* const deleted = GetDeletedSpanBefore(context, index);
+  return deleted != nullptr && deleted->text() == " ";
+}
+
 // Characters
 
 int NumCodepointsInSpans(const InputContext& context, int start, int end) {

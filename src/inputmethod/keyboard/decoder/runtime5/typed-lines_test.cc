@@ -528,6 +528,15 @@ TEST_F(TypedLinesTest, WhatIsTypedBehindDictatedTextIsTheNextWord) {
     client_->Type("so");
     EXPECT_EQ(client_->text(), text + " so");
   }
+  // Whoever deletes the space as well may write an address.
+  for (const auto& [dictated, text] :
+       {std::pair("google.", "google.teh "), std::pair("hello!", "hello!the ")}) {
+    client_->OpenField();
+    client_->BeginDictation();
+    client_->Dictate(dictated, "");
+    client_->Type("so\b\b\bteh ");
+    EXPECT_EQ(client_->text(), text);
+  }
 }
 
 // The next words that were offered in its place are no suggestions for a dictated word.

@@ -162,11 +162,13 @@ SentenceRules::Repair SentenceRules::RepairPeriod(InputContext* context, int ind
   };
   const bool is_marker = !next.text().empty() && next.text() == abbreviation_marker_;
   // What is typed behind dictated text begins the next word.
-  const auto ends_dictation = [](const TextSpan& span, const TextSpan& following) {
-    return span.source() == TextSpan::VOICE_IME && following.source() != TextSpan::VOICE_IME;
+  const auto ends_dictation = [context](int i) {
+    return context->spans(i).source() == TextSpan::VOICE_IME &&
+           context->spans(i + 1).source() != TextSpan::VOICE_IME &&
+           !IsSpaceDeletedBefore(*context, i + 1);
   };
   if (((is_marker && IsAbbreviation(word)) ||
-       (TextSpanContainsPeriod(word) && !next.is_separator() && !ends_dictation(word, next))) &&
+       (TextSpanContainsPeriod(word) && !next.is_separator() && !ends_dictation(index))) &&
       !language_->IsEmailAddress(word.text())) {
     join(1);
     return Repair::kJoined;
@@ -176,7 +178,7 @@ SentenceRules::Repair SentenceRules::RepairPeriod(InputContext* context, int ind
   const TextSpan& last = context->spans(index + 2);
   if (!IsPlainSpan(last)) return Repair::kNone;
   if (!word.text().empty() && next.text() == kPeriod && !last.text().empty() &&
-      !last.is_separator() && !ends_dictation(next, last)) {
+      !last.is_separator() && !ends_dictation(index + 1)) {
     join(2);
     return Repair::kJoinedAcrossPeriod;
   }

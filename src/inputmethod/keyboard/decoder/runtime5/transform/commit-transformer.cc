@@ -205,6 +205,7 @@ void CommitTransformer::InsertAutospaceBeforeLastSpan(InputContext* context) con
   const bool is_mark =
       before.is_separator() && language_utils_->EndsWithWordConnector(before.text());
   const bool is_dictated_mark = is_mark && before.source() == TextSpan::VOICE_IME;
+  if (is_dictated_mark && IsSpaceDeletedBefore(*context, start)) return;
   if (TextSpanIsWholeWord(before) && !is_dictated_mark) {
     language_utils_->InsertAutoSpaceBeforeComposing(&start, &end, context);
     return;
