@@ -226,6 +226,24 @@ TEST_F(AndroidDecoderWrapperTest, SuggestionsForSeveralSpansTakeThePlaceOfAll) {
   const TextSpan& last = context.spans(1);
   ASSERT_EQ(last.candidates().rbegin()->text(), "blues");
   EXPECT_TRUE(HasMultiSpanGroup(*last.candidates().rbegin()));
+
+  // So has a letter from one behind the syllable that was picked for the first of several keys.
+  KeyboardRuntimeParams params = fixtures::UsualRuntimeParams();
+  params.set_keyboard_mode(KeyboardRuntimeParams::KEYBOARD_MODE_TRANSLITERATION);
+  client_->SetParams(params);
+  client_->OpenField();
+  DecodedCandidate& result = decoder_->results.at(0);
+  result.set_input_text("b");
+  result.set_partial_selection_length(1);
+  client_->Type("bl");
+  result.clear_partial_selection_length();
+  ASSERT_TRUE(client_->Pick("blues"));
+  client_->Backspace();
+  TouchPoint letter;
+  letter.set_text("y");
+  client_->Press(letter);
+  ASSERT_EQ(LineOf(client_->context()), "[blues|y^]");
+  EXPECT_TRUE(HasMultiSpanGroup(*client_->context().spans(1).candidates().rbegin()));
 }
 
 // Only the session's own models know which words of others may be shown.

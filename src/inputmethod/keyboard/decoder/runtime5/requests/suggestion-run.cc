@@ -187,9 +187,9 @@ void AndroidDecoderWrapper::SuggestionRun::DecodeLiteral(const std::string& lite
   may_autocorrect_ = parts_.decoder->DecodeLiteral(
       parts_.language_utils->ToLowerCase(literal), context_text_,
       IsLastComposingSpanGestureWithOriginal(*context_), request_.num_candidates(), &results_);
-  // What is offered for a text of several spans takes the place of all.
+  // What is offered for the text of several spans takes the place of all.
   const int num_spans = ComposingSpans(*context_).size();
-  if (num_spans > 1 && !LastSpan()->text().empty() && !IsTransliterating()) {
+  if (num_spans > 1 && !LastSpan()->text().empty() && literal == composing_text_) {
     for (DecodedCandidate& result : results_) {
       RebuildAlignment(&result);
       NormalizeSpanMarks(&result, num_spans);
