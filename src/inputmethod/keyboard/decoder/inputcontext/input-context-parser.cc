@@ -153,20 +153,29 @@ KnownSpans FindKnownSpans(SpanView old_spans, SpanView new_spans) {
   return {found.length, found.pattern_start, found.text_start};
 }
 
+bool HaveWordInCommon(SpanView old_spans, SpanView new_spans,
+                      const LanguageUtilsInterface& language_utils) {
+  for (size_t i = 0; i < new_spans.size(); ++i) {
+    const std::string& text = new_spans[i]->text();
+    if (old_spans[i]->text() == text && !language_utils.IsSeparator(NthCodepointFromEnd(text, 0))) {
+      return true;
+    }
+  }
+  return false;
+}
+
 void CarryOverSpans(const InputContext& previous, const LanguageUtilsInterface& language_utils,
                     InputContext* context) {
   if (previous.has_segment_counter()) context->set_segment_counter(previous.segment_counter());
   // Candidates of either text may be on the strip still.
   context->set_last_candidate_id(previous.last_candidate_id());
 
+  const SpanView old_spans = SpansBetween(previous, 0, previous.spans_size());
   const SpanView new_spans = SpansBetween(*context, 0, context->spans_size());
-  const KnownSpans known =
-      FindKnownSpans(SpansBetween(previous, 0, previous.spans_size()), new_spans);
-  const SpanView found = new_spans.subspan(known.new_start, known.length);
-  // A blank or a mark alone may be any other one of the text.
-  if (std::all_of(found.begin(), found.end(), [&](const TextSpan* span) {
-        return language_utils.IsSeparator(NthCodepointFromEnd(span->text(), 0));
-      })) {
+  const KnownSpans known = FindKnownSpans(old_spans, new_spans);
+  // A blank, a mark or a part of a word alone may be any other one of the text.
+  if (!HaveWordInCommon(old_spans.subspan(known.old_start, known.length),
+                        new_spans.subspan(known.new_start, known.length), language_utils)) {
     return;
   }
   for (int i = 0; i < known.length; ++i) {

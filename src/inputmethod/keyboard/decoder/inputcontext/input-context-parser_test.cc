@@ -153,6 +153,13 @@ TEST_F(InputContextParserTest, KeepsWhatWasKnown) {
     request.mutable_input_context()->mutable_spans(1)->set_source(TextSpan::VOICE_IME);
     EXPECT_NE(Parse("en", request).spans(1).source(), TextSpan::VOICE_IME) << mark;
   }
+
+  // Nor does a word tell much that was cut.
+  request = RequestOf("so no ^");
+  *request.mutable_input_context() = ContextOf("o| |yes|[^]");
+  request.mutable_input_context()->mutable_spans(0)->set_at_cut_edge(true);
+  request.mutable_input_context()->mutable_spans(1)->set_source(TextSpan::AUTO_GENERATED);
+  EXPECT_NE(Parse("en", request).spans(3).source(), TextSpan::AUTO_GENERATED);
 }
 
 TEST_F(InputContextParserTest, TextsCutByTheClient) {
