@@ -156,8 +156,11 @@ std::string TextJudge::AfterKey(const Text& old, const std::string& key, const T
       Expect(before, caser_->ToTitle(old.after), now).empty()) {
     error.clear();
   }
-  const bool ends_sentence = key == " " && absl::EndsWith(old.before, " ");
-  if (ends_sentence) SetWord(now.before.size() - 1, now.before.size());  // with a blank of its own
+  if (key == " " && absl::EndsWith(old.before, " ")) {  // the end of a sentence, or just a blank
+    const size_t end = now.before.size();
+    std::fill(&origins_[absl::EndsWith(now.before, ". ") ? end - 2 : end - 1], &origins_[end],
+              kOwn);
+  }
   taken_back_.clear();
   for (const std::string& corrected : Corrected(old.before)) {
     if (IsLetter(key) || !absl::StartsWith(now.before, corrected + key)) continue;
@@ -237,18 +240,22 @@ std::string TextJudge::AfterPick(const Text& old, const DecodedCandidate& candid
   size_t start = offer_start_, end = offer_end_;
   if (offer_is_old_ && now.all() == text) {
     const size_t at = text.find(picked, start);
-    if (at <= start + 1) SetWord(at, at + picked.size());
+    if (at <= start + 1) {
+      offer_start_ = at;
+      offer_end_ = at + picked.size();
+      SetWord(offer_start_, offer_end_);
+    }
     return "";  // or it is offered no more
   }
   const bool is_old = offer_is_old_;
   std::string error = AfterPickFor(start, end, old, candidate, now);
   if (is_old) {
     if (start == end && text[start] == ' ') start = ++end;
-    const size_t word_end = WordEnd(text, end);
-    const size_t typed_end = std::min(origins_.find(kWord, end), word_end);
-    const size_t cursor = std::max(end, old.before.size());
-    for (const size_t new_end : {std::min(typed_end, cursor), typed_end, word_end}) {
-      if (!error.empty()) error = AfterPickFor(start, new_end, old, candidate, now);
+    // It has grown by what came there in the same way, or by that before the cursor.
+    const size_t word_end = WordEnd(text, end), cursor = old.before.size();
+    for (size_t at = end; at <= word_end && !error.empty(); ++at) {
+      const bool is_end = at == word_end || at == cursor || origins_[at] != origins_[at - (at > 0)];
+      if (is_end) error = AfterPickFor(start, at, old, candidate, now);
     }
   }
   // Several words can be for those before, too.
@@ -325,7 +332,10 @@ TextJudge::Texts TextJudge::WithKey(const std::string& text, const std::string& 
   if (is_spaced && FollowsWord(text)) before.push_back(text + " " + key);
   // The session may only find now that a new word has begun.
   for (const std::string& start : starts) {
-    for (const size_t word : {start.size(), LastWordStart(start), start.rfind('.') + 1}) {
+    const size_t last = LastWordStart(start), behind_stop = start.rfind('.') + 1;
+    for (const size_t word : CursorPlaces(start)) {
+      const bool is_entered = word > last && origins_.find(kWordStart, word) == word;
+      if (word != last && word != behind_stop && word != start.size() && !is_entered) continue;
       if ((!IsLetter(key) && key != ".") || !FollowsWord(start.substr(0, word))) continue;
       Append(Joined({start.substr(0, word) + " "}, Capitalized(start.substr(word) + key)), &before);
     }
@@ -395,13 +405,13 @@ TextJudge::Texts TextJudge::Corrected(const std::string& text) const {
   if (word != lower) {
     words.push_back(word + extra);
     Append(Joined({lower, caser_->ToTitle(lower)}, {"", keys_.extra}), &words);
-    // It may have been typed behind a word that was entered at once.
-    const size_t typed = origins_.rfind(kWord, text.size() - 1) + 1;
-    if (typed > start && typed < text.size())
-      Append(
-          Joined(Joined({text.substr(start, typed - start)}, {caser_->ToLower(text.substr(typed))}),
-                 {"", keys_.extra}),
-          &words);
+    // It may have been typed behind a word that was entered at once, or behind any other.
+    const size_t typed = origins_.find_last_of(kWord, text.size() - 1) + 1;
+    for (const size_t place : CursorPlaces(text)) {
+      if (place <= start || (place != typed && keys_.has_spaces)) continue;
+      const std::string last = caser_->ToLower(text.substr(place));
+      Append(Joined({text.substr(start, place - start) + last}, {"", keys_.extra}), &words);
+    }
   }
   return Joined({before}, words);
 }
@@ -473,7 +483,10 @@ void TextJudge::Note(const std::string& plain, const Text& now) {
     Replace(at, at + (text_.size() == now.all().size()), text.substr(at, 1), kOwn);
   }
   // What a word that was entered at once is joined with becomes a part of it.
-  if (FollowsWord(now.before)) SetWord(now.before.size(), WordEnd(text_, now.before.size()));
+  const size_t cursor = now.before.size();
+  if (FollowsWord(now.before)) {
+    std::fill(&origins_[cursor], &origins_[WordEnd(text_, cursor)], kWordRest);
+  }
 }
 
 void TextJudge::Replace(size_t start, size_t end, std::string_view text, Origin origin) {
@@ -491,7 +504,8 @@ void TextJudge::Replace(size_t start, size_t end, std::string_view text, Origin 
 
 void TextJudge::SetWord(size_t start, size_t end) {
   for (size_t i = start; i < std::min(end, text_.size()); ++i) {
-    origins_[i] = text_[i] == ' ' ? kOwn : kWord;
+    const bool is_start = i == start || text_[i - 1] == ' ';
+    origins_[i] = text_[i] == ' ' ? kOwn : is_start ? kWordStart : kWordRest;
   }
 }
 
@@ -534,7 +548,7 @@ bool TextJudge::FollowsWord(std::string_view text) const {
   while (place > 0 && is_mark(places[place - 1])) --place;
   size_t start = LastWordStart(text.substr(0, places[place]));
   if (start == places[place] && place > 0) start = places[place - 1];  // an emoji
-  return origins_.find(kWord, start) < text.size();  // the text may be longer than it was
+  return origins_.find_first_of(kWord, start) < text.size();  // the text may be longer than it was
 }
 
 }  // namespace fixtures

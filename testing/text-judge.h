@@ -82,9 +82,11 @@ class TextJudge {
   using Texts = std::vector<std::string>;
   enum Origin : char {
     kTyped,
-    kWord,  // entered at once, as a whole word
-    kOwn,   // the session added it by itself
+    kWordStart,  // entered at once, as a whole word
+    kWordRest,
+    kOwn,  // the session added it by itself
   };
+  static constexpr char kWord[] = {kWordStart, kWordRest, 0};
 
   static std::string Difference(const Text& expected, const Text& now);
   static Texts Joined(const Texts& starts, const Texts& ends);
