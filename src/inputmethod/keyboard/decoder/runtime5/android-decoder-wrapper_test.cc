@@ -246,6 +246,22 @@ TEST_F(AndroidDecoderWrapperTest, SuggestionsForSeveralSpansTakeThePlaceOfAll) {
   EXPECT_TRUE(HasMultiSpanGroup(*client_->context().spans(1).candidates().rbegin()));
 }
 
+TEST_F(AndroidDecoderWrapperTest, SuggestionsForASelectionAreNotForAWordInIt) {
+  client_->Type("red ");
+  decoder_->results.Add()->set_text("blues");
+  client_->Type("b");
+  ASSERT_TRUE(client_->Pick("blues"));
+  client_->Select(3, 9);
+  decoder_->results.at(0).set_text(" blues");
+  client_->Suggest();
+  client_->Select(6, 6);
+  const InputContext context = client_->context();
+  ASSERT_EQ(LineOf(context), "red| |[bl^ues]| ");
+  for (const DecodedCandidate& candidate : context.spans(2).candidates()) {
+    EXPECT_FALSE(HasMultiSpanGroup(candidate)) << candidate.text();
+  }
+}
+
 // Only the session's own models know which words of others may be shown.
 TEST_F(AndroidDecoderWrapperTest, TakesCandidatesOfOthersInTheirOrder) {
   OverrideDecodedCandidatesRequest request;
