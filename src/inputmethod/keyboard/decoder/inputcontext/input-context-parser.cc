@@ -269,6 +269,7 @@ InputContext InputContextParser::Parse(KeyboardRuntimeParams::CapsMode caps_mode
   if (!request.input_context().spans().empty()) {
     InputContext previous = request.input_context();
     MergeAdjacentWordSpans(&previous);
+    language_utils_->FixPeriodsAndAbbreviations(&previous);
     CarryOverSpans(previous, *language_utils_, &context);
   }
   if (!HasSelection(context)) PlaceCursor(&context);

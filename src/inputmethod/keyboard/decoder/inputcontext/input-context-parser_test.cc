@@ -154,6 +154,14 @@ TEST_F(InputContextParserTest, KeepsWhatWasKnown) {
     EXPECT_NE(Parse("en", request).spans(1).source(), TextSpan::VOICE_IME) << mark;
   }
 
+  // A dictated number has more spans than a parsed one.
+  request = RequestOf("a 3.5 a ^");
+  *request.mutable_input_context() = ContextOf("a| |3|.|5|[^]");
+  request.mutable_input_context()->mutable_spans(1)->set_source(TextSpan::AUTO_GENERATED);
+  const InputContext with_number = Parse("en", request);
+  EXPECT_EQ(with_number.spans(1).source(), TextSpan::AUTO_GENERATED);
+  EXPECT_NE(with_number.spans(5).source(), TextSpan::AUTO_GENERATED);
+
   // Nor does a word tell much that was cut.
   request = RequestOf("so no ^");
   *request.mutable_input_context() = ContextOf("o| |yes|[^]");
