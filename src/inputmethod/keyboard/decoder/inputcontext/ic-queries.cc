@@ -214,8 +214,7 @@ const TextSpan* GetDeletedSpanBefore(const InputContext& context, int index) {
 }
 
 bool IsSpaceDeletedBefore(const InputContext& context, int index) {
-  const TextSpan* const deleted = GetDeletedSpanBefore(context, index);
-  return deleted != nullptr && deleted->text() == " ";
+  return HasSpan(context, index - 1) && context.spans(index - 1).deleted_span().text() == " ";
 }
 
 // Characters

@@ -530,7 +530,8 @@ TEST_F(TypedLinesTest, WhatIsTypedBehindDictatedTextIsTheNextWord) {
   }
   // Whoever deletes the space as well may write an address.
   for (const auto& [dictated, text] :
-       {std::pair("google.", "google.teh "), std::pair("hello!", "hello!the ")}) {
+       {std::pair("google.", "google.teh "), std::pair("google.co.", "google.co.teh "),
+        std::pair("hello!", "hello!the ")}) {
     client_->OpenField();
     client_->BeginDictation();
     client_->Dictate(dictated, "");
