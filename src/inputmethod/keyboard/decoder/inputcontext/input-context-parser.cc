@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "absl/strings/match.h"
@@ -269,7 +270,11 @@ InputContext InputContextParser::Parse(KeyboardRuntimeParams::CapsMode caps_mode
   if (!request.input_context().spans().empty()) {
     InputContext previous = request.input_context();
     MergeAdjacentWordSpans(&previous);
-    language_utils_->FixPeriodsAndAbbreviations(&previous);
+    // A dictated number has several spans. Other words would only lose what is known of them.
+    InputContext with_numbers = previous;
+    if (language_utils_->FixPeriodsAndAbbreviations(&with_numbers)) {
+      previous = std::move(with_numbers);
+    }
     CarryOverSpans(previous, *language_utils_, &context);
   }
   if (!HasSelection(context)) PlaceCursor(&context);

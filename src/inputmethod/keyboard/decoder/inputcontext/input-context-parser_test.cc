@@ -161,6 +161,10 @@ TEST_F(InputContextParserTest, KeepsWhatWasKnown) {
   const InputContext with_number = Parse("en", request);
   EXPECT_EQ(with_number.spans(1).source(), TextSpan::AUTO_GENERATED);
   EXPECT_NE(with_number.spans(5).source(), TextSpan::AUTO_GENERATED);
+  request = RequestOf("a b.c^");
+  *request.mutable_input_context() = ContextOf("a| |b.c|[^]");
+  request.mutable_input_context()->mutable_spans(2)->add_candidates()->set_text("b.d");
+  EXPECT_EQ(Parse("en", request).spans(2).candidates_size(), 1);
 
   // Nor does a word tell much that was cut.
   request = RequestOf("so no ^");
