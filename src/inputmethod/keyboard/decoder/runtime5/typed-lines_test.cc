@@ -1,10 +1,12 @@
 // Whole lines typed as people type them.
 
+#include <fst/vector-fst.h>
 #include <gtest/gtest.h>
 
 #include <algorithm>
 #include <fstream>
 #include <memory>
+#include <set>
 #include <string>
 #include <string_view>
 #include <thread>
@@ -17,6 +19,7 @@
 #include "inputmethod/keyboard/decoder/base/keyboard-layout.h"
 #include "inputmethod/keyboard/decoder/fst/model/fst-model.h"
 #include "inputmethod/keyboard/decoder/fst/proto/fst-model-params.pb.h"
+#include "inputmethod/keyboard/decoder/fst/words/char-to-word-fst.h"
 #include "inputmethod/keyboard/decoder/lm/dynamic/dynamic-lm-manager.h"
 #include "inputmethod/keyboard/decoder/runtime5/decoder-assembly.h"
 #include "inputmethod/keyboard/decoder/runtime5/decoders.h"
@@ -224,6 +227,34 @@ TEST_F(TypedLinesTest, WordsOfTheUserLeaveOthersTheirPlace) {
       {"so NOT ", "so NOT "},   {"so not ", "so not "},
       {"so haha ", "so haha "}, {"so HAHA ", "so HAHA "},
       {"so haha ", "so haha "}};
+  for (const auto& [keys, text] : kCases) {
+    client_->OpenField();
+    client_->Type(keys);
+    EXPECT_EQ(client_->text(), text);
+  }
+}
+
+// What a model can spell from letters is no word yet.
+TEST_F(TypedLinesTest, AWordInCapitalsIsNoCorrectionOfLettersThatCanBeSpelled) {
+  const fixtures::ModelExtras extras = {/*literals=*/true, /*user_words=*/true};
+  const auto model = fixtures::BuildKeyboardModel(fixtures::SmallWordCounts(), {}, extras);
+  std::set<int> letters;
+  for (char c = 'a'; c <= 'z'; ++c) {
+    letters.insert(model.Label(CharSymbols::MakeCharSymbol({&c, 1})));
+  }
+  ::fst::StdVectorFst spelling;
+  spelling.SetStart(spelling.AddState());
+  spelling.SetFinal(0, 10);
+  for (const int letter : letters) spelling.AddArc(0, {letter, letter, 4, 0});
+  fst::FstModelParams params = fixtures::LargeModelParams(extras);
+  params.set_use_subword_segmenter(true);
+  const std::string path = directory_->path() + "/spelling";
+  ASSERT_TRUE(fixtures::WriteKeyboardModel(model, params, path));
+  ASSERT_TRUE(spelling.Write(path + "/supplemental_lm.fst"));
+  Open(path);
+  ASSERT_TRUE(client_->LoadUserHistory("en", path + "/history"));
+  const std::pair<const char*, const char*> kCases[] = {{"good HELO ", "good HELO "},
+                                                        {"good helo ", "good hello "}};
   for (const auto& [keys, text] : kCases) {
     client_->OpenField();
     client_->Type(keys);

@@ -103,12 +103,6 @@ bool IsGestureBehindLetters(const InputContext& context, int index) {
          !IsGestureSpan(context.spans(index - 1)) && !context.spans(index - 1).is_separator();
 }
 
-bool IsWord(const std::string& text, PersonalizedDecoder* decoder) {
-  std::vector<std::string> models;
-  decoder->GetLanguageModelsContainingTerm(text, /*only_when_decoding=*/true, &models);
-  return !models.empty();
-}
-
 }  // namespace
 
 void PostCorrection::PostProcessCandidates(InputContext* context, Candidates* candidates) const {
@@ -181,7 +175,7 @@ void PostCorrection::PriceCapitals(const std::string& typed, Candidates* candida
   }
   const float price = literal->score() + kLittleLikelier;
   const auto knows_typed_word = [&typed](const auto& decoder) {
-    return IsWord(typed, decoder.get());
+    return decoder->IsWordInVocabulary(typed);
   };
   for (DecodedCandidate& candidate : *candidates) {
     const std::string& word = candidate.text();
@@ -191,7 +185,7 @@ void PostCorrection::PriceCapitals(const std::string& typed, Candidates* candida
     // Who shouted "NOT" once has not given up "not".
     if (std::any_of(in_.decoders.begin(), in_.decoders.end(), knows_typed_word)) return;
     PersonalizedDecoder& decoder = in_.decoders.Get(candidate.locale_id());
-    if (decoder.IsWordInMainLm(word) || !IsWord(word, &decoder)) continue;
+    if (decoder.IsWordInMainLm(word) || !decoder.IsWordInVocabulary(word)) continue;
     candidate.set_score(decoder.WasTypedOnce(word) ? price : std::max(candidate.score(), price));
   }
 }
