@@ -156,6 +156,7 @@ std::string TextJudge::AfterKey(const Text& old, const std::string& key, const T
       Expect(before, caser_->ToTitle(old.after), now).empty()) {
     error.clear();
   }
+  if (!error.empty()) return error;  // it did not take over the text
   if (key == " " && absl::EndsWith(old.before, " ")) {  // the end of a sentence, or just a blank
     const size_t end = now.before.size();
     std::fill(&origins_[absl::EndsWith(now.before, ". ") ? end - 2 : end - 1], &origins_[end],
