@@ -93,7 +93,7 @@ int FindAutocorrection(const TextSpan& span) {
   const auto& candidates = span.candidates();
   const auto found =
       std::find_if(candidates.begin(), candidates.end(), [&span](const DecodedCandidate& c) {
-        return c.is_autocorrection() && c.text() != span.text();  // or there is nothing to take back
+        return c.is_autocorrection() && c.text() != span.text();  // or nothing could be taken back
       });
   return found == candidates.end() ? -1 : static_cast<int>(found - candidates.begin());
 }
@@ -205,7 +205,11 @@ void CommitTransformer::InsertAutospaceBeforeLastSpan(InputContext* context) con
   const bool is_mark =
       before.is_separator() && language_utils_->EndsWithWordConnector(before.text());
   const bool is_dictated_mark = is_mark && before.source() == TextSpan::VOICE_IME;
-  if (is_dictated_mark && IsSpaceDeletedBefore(*context, start)) return;
+  // The user wants no space there, or goes on in a number or an address.
+  if (is_dictated_mark &&
+      (IsSpaceDeletedBefore(*context, start) || TextSpanContainsPeriod(context->spans(start)))) {
+    return;
+  }
   if (TextSpanIsWholeWord(before) && !is_dictated_mark) {
     language_utils_->InsertAutoSpaceBeforeComposing(&start, &end, context);
     return;

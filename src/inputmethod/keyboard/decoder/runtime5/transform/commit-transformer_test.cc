@@ -117,6 +117,13 @@ TEST_F(CommitTransformerTest, CapitalizesAWordBehindDictatedPunctuation) {
   }
 }
 
+TEST_F(CommitTransformerTest, ADictatedNumberStaysWhole) {
+  InputContext context = ContextOf(".|5|.|[a^]");  // the session has forgotten what was before
+  for (int i = 0; i < 2; ++i) context.mutable_spans(i)->set_source(TextSpan::VOICE_IME);
+  commit_.Transform(&context);
+  EXPECT_EQ(LineOf(context), ".|[5.a^]");
+}
+
 TEST_F(CommitTransformerTest, NumbersDictatedWordsAheadOfTheLast) {
   InputContext context = ContextOf("[two| |words| |ok^]");
   for (TextSpan& span : *context.mutable_spans()) span.set_source(TextSpan::VOICE_IME);
