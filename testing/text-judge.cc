@@ -157,10 +157,11 @@ std::string TextJudge::AfterKey(const Text& old, const std::string& key, const T
     error.clear();
   }
   if (!error.empty()) return error;  // it did not take over the text
-  if (key == " " && absl::EndsWith(old.before, " ")) {  // the end of a sentence, or just a blank
+  if (key == " " && absl::EndsWith(old.before, " ")) {
     const size_t end = now.before.size();
-    std::fill(&origins_[absl::EndsWith(now.before, ". ") ? end - 2 : end - 1], &origins_[end],
-              kOwn);
+    const bool ends_sentence =
+        absl::EndsWith(now.before, ". ") && !absl::EndsWith(old.before, ". ");
+    std::fill(&origins_[ends_sentence ? end - 2 : end - 1], &origins_[end], kOwn);
   }
   taken_back_.clear();
   for (const std::string& corrected : Corrected(old.before)) {
@@ -242,9 +243,12 @@ std::string TextJudge::AfterPick(const Text& old, const DecodedCandidate& candid
   if (offer_is_old_ && now.all() == text) {
     const size_t at = text.find(picked, start);
     if (at <= start + 1) {
-      offer_start_ = at;
-      offer_end_ = at + picked.size();
-      SetWord(offer_start_, offer_end_);
+      // The session may have finished it like that.
+      if (origins_.find_first_not_of(kOwn, end) >= at + picked.size()) {
+        offer_start_ = at;
+        offer_end_ = at + picked.size();
+      }
+      SetWord(at, at + picked.size());
     }
     return "";  // or it is offered no more
   }
@@ -411,7 +415,9 @@ TextJudge::Texts TextJudge::Corrected(const std::string& text) const {
     for (const size_t place : CursorPlaces(text)) {
       if (place <= start || (place != typed && keys_.has_spaces)) continue;
       const std::string last = caser_->ToLower(text.substr(place));
-      Append(Joined({text.substr(start, place - start) + last}, {"", keys_.extra}), &words);
+      Append(Joined(Joined({text.substr(start, place - start)}, {last, caser_->ToTitle(last)}),
+                    {"", keys_.extra}),
+             &words);
     }
   }
   return Joined({before}, words);
