@@ -34,7 +34,8 @@ class Typist {
         keys_(KeysOf(options.languages[0])),
         caser_(MakeCaser(options.languages[0])),
         client_(engine, options.params),
-        judge_(options.languages, &client_.sent_params(), options.knows_corrections) {
+        judge_(options.languages, &client_.sent_params(), options.knows_corrections,
+               /*joins_words=*/!options.knows_gestures) {
     client_.set_suggests(false);
     client_.OpenField();
   }
@@ -180,6 +181,7 @@ class Typist {
   std::string Gesture() {
     const Text old = Now();
     const std::string word = options_.words.empty() ? "hello" : OneOf(options_.words);
+    if (word.size() == 1) return "";  // that is no way
     done_ = "gesture " + word;
     const int parts = Below(3) == 0 ? 2 + Below(4) : 1;
     if (parts > 1) absl::StrAppend(&done_, " in ", parts, " parts");

@@ -119,10 +119,11 @@ std::string Text::line() const {
 }
 
 TextJudge::TextJudge(const std::vector<std::string>& languages, const Settings* settings,
-                     bool knows_corrections)
+                     bool knows_corrections, bool joins_words)
     : keys_(KeysOf(languages[0])),
       settings_(*settings),
       knows_corrections_(knows_corrections),
+      joins_words_(joins_words),
       caser_(MakeCaser(languages[0])) {
   for (const std::string& language : languages) {
     Append(KeysOf(language).spaced_marks, &spaced_marks_);
@@ -264,7 +265,7 @@ std::string TextJudge::AfterPick(const Text& old, const DecodedCandidate& candid
     }
   }
   // Several words can be for those before, too.
-  int words = std::count(picked.begin(), picked.end(), ' ');
+  int words = std::count(picked.begin(), picked.end(), ' ') + joins_words_;
   for (; words > 0 && start > 0 && !error.empty(); --words) {
     start = LastWordStart(text.substr(0, text[start - 1] == ' ' ? start - 1 : start));
     error = AfterPickFor(start, end, old, candidate, now);

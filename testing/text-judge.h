@@ -48,14 +48,14 @@ struct Text {
 // follows from the settings, and from where each character came from.
 //
 // It wants a session whose corrections only append the extra letter. With another one, it lets the
-// last words change.
+// last words change. With `joins_words`, one word can be offered for two, where a blank was a slip.
 class TextJudge {
  public:
   using Settings = keyboard::decoder::KeyboardRuntimeParams;
 
   // `settings` may change, and must outlive the judge.
   TextJudge(const std::vector<std::string>& languages, const Settings* settings,
-            bool knows_corrections);
+            bool knows_corrections, bool joins_words);
 
   // Each returns what is wrong with the text `now`, or nothing.
   std::string Exactly(const Text& expected, const Text& now);
@@ -116,6 +116,7 @@ class TextJudge {
   const Keys& keys_;  // of the first language
   const Settings& settings_;
   const bool knows_corrections_;
+  const bool joins_words_;
   std::vector<std::string> spaced_marks_;  // with a blank before them in one of the languages
   bool adds_blanks_behind_marks_ = false;  // one of them does
   const std::unique_ptr<keyboard::decoder::CaserInterface> caser_;
