@@ -126,13 +126,13 @@ void BasicKeyboardClient<Engine>::OpenField(std::string_view text) {
   LeaveSpacesToKeyboard(false);
   field_ = TextField();
   field_.before = text;
-  Parse(0, field_.text().size(), /*is_same_field=*/false);
+  Parse(/*is_same_field=*/false);
 }
 
 template <typename Engine>
 void BasicKeyboardClient<Engine>::Select(size_t start, size_t end) {
   field_.Select(start, end);
-  Parse(0, field_.text().size(), /*is_same_field=*/true);
+  Parse(/*is_same_field=*/true);
 }
 
 template <typename Engine>
@@ -140,14 +140,14 @@ void BasicKeyboardClient<Engine>::ChangeText(std::string_view before, std::strin
   field_ = TextField();
   field_.before = before;
   field_.after = after;
-  Parse(0, field_.text().size(), /*is_same_field=*/true);
+  Parse(/*is_same_field=*/true);
 }
 
 template <typename Engine>
-void BasicKeyboardClient<Engine>::Parse(size_t start, size_t end, bool is_same_field) {
+void BasicKeyboardClient<Engine>::Parse(bool is_same_field, size_t start, size_t end) {
   ParseInputContextRequest request;
   const std::string before = field_.text_before_cursor(), after = field_.text_after_cursor();
-  const size_t cut_after = field_.text().size() - end;
+  const size_t size = field_.text().size(), cut_after = size - std::min(size, end);
   request.set_text_before_selection(before.substr(start));
   request.set_selected_text(field_.selected);
   request.set_text_after_selection(after.substr(0, after.size() - cut_after));
@@ -203,7 +203,7 @@ void BasicKeyboardClient<Engine>::Press(const TouchPoint& touch) {
   Apply(response.client_diff());
   // The session keeps the end of a long text only, and the user may delete more than that.
   if (response.metadata().needs_more_text()) {
-    Parse(0, field_.text().size(), /*is_same_field=*/true);
+    Parse(/*is_same_field=*/true);
   } else if (suggests_) {
     Suggest();
   }
@@ -281,7 +281,7 @@ void BasicKeyboardClient<Engine>::Scrub(std::string_view text) {
   request.set_text(std::string(text));
   const ScrubDeleteResponse response = engine_->OnScrubDelete(request);
   Apply(response.client_diff());
-  if (response.metadata().needs_more_text()) Parse(0, field_.text().size(), /*is_same_field=*/true);
+  if (response.metadata().needs_more_text()) Parse(/*is_same_field=*/true);
 }
 
 template <typename Engine>

@@ -52,7 +52,7 @@ class BasicKeyboardClient {
   // The application itself changes the text around the cursor: a paste, its own undo.
   void ChangeText(std::string_view before, std::string_view after);
   // Reads the field anew, but no more than the text from `start` to `end`, around the cursor.
-  void Parse(size_t start, size_t end, bool is_same_field);
+  void Parse(bool is_same_field, size_t start = 0, size_t end = std::string::npos);
 
   // Each of these is followed by a request for suggestions, unless that is switched off.
   void Type(std::string_view text);  // "\b" is a backspace

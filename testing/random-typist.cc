@@ -181,7 +181,7 @@ class Typist {
   std::string Gesture() {
     const Text old = Now();
     const std::string word = options_.words.empty() ? "hello" : OneOf(options_.words);
-    if (word.size() == 1) return "";  // that is no way
+    if (word.size() == 1) return "";  // a finger that does not move draws nothing
     done_ = "gesture " + word;
     const int parts = Below(3) == 0 ? 2 + Below(4) : 1;
     if (parts > 1) absl::StrAppend(&done_, " in ", parts, " parts");
@@ -298,7 +298,7 @@ class Typist {
     const bool is_same_field = Below(2) == 0;
     done_ =
         absl::StrCat("parse ", is_same_field ? "" : "anew ", "from ", start, ", ", end, " behind");
-    client_.Parse(start, old.before.size() + old.selected.size() + end, is_same_field);
+    client_.Parse(is_same_field, start, old.before.size() + old.selected.size() + end);
     return MaybeSuggest(judge_.Exactly(old, Now()));
   }
 

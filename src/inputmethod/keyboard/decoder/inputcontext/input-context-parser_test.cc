@@ -154,6 +154,13 @@ TEST_F(InputContextParserTest, KeepsWhatWasKnown) {
     EXPECT_NE(Parse("en", request).spans(1).source(), TextSpan::VOICE_IME) << mark;
   }
 
+  // So may what is known of a word that was cut.
+  request = RequestOf("so no ^");
+  *request.mutable_input_context() = ContextOf("o| |yes|[^]");
+  request.mutable_input_context()->mutable_spans(0)->set_at_cut_edge(true);
+  request.mutable_input_context()->mutable_spans(1)->set_source(TextSpan::AUTO_GENERATED);
+  EXPECT_NE(Parse("en", request).spans(3).source(), TextSpan::AUTO_GENERATED);
+
   // A dictated number has more spans than a parsed one.
   request = RequestOf("a 3.5 a ^");
   *request.mutable_input_context() = ContextOf("a| |3|.|5|[^]");
@@ -161,17 +168,11 @@ TEST_F(InputContextParserTest, KeepsWhatWasKnown) {
   const InputContext with_number = Parse("en", request);
   EXPECT_EQ(with_number.spans(1).source(), TextSpan::AUTO_GENERATED);
   EXPECT_NE(with_number.spans(5).source(), TextSpan::AUTO_GENERATED);
+  // Other words keep all.
   request = RequestOf("a b.c^");
   *request.mutable_input_context() = ContextOf("a| |b.c|[^]");
   request.mutable_input_context()->mutable_spans(2)->add_candidates()->set_text("b.d");
   EXPECT_EQ(Parse("en", request).spans(2).candidates_size(), 1);
-
-  // Nor does a word tell much that was cut.
-  request = RequestOf("so no ^");
-  *request.mutable_input_context() = ContextOf("o| |yes|[^]");
-  request.mutable_input_context()->mutable_spans(0)->set_at_cut_edge(true);
-  request.mutable_input_context()->mutable_spans(1)->set_source(TextSpan::AUTO_GENERATED);
-  EXPECT_NE(Parse("en", request).spans(3).source(), TextSpan::AUTO_GENERATED);
 }
 
 TEST_F(InputContextParserTest, TextsCutByTheClient) {

@@ -14,6 +14,7 @@
 #include "inputmethod/keyboard/decoder/bad_word/bad-word-service.h"
 #include "inputmethod/keyboard/decoder/fst/proto/fst-model-params.pb.h"
 #include "inputmethod/keyboard/decoder/inputcontext/ic-utils.h"
+#include "inputmethod/keyboard/decoder/runtime5/candidates/candidate-utils.h"
 #include "inputmethod/keyboard/decoder/runtime5/decoder-assembly.h"
 #include "inputmethod/keyboard/decoder/runtime5/decoder-benchmark.h"
 #include "testing/files.h"
@@ -272,14 +273,7 @@ TEST_F(DecodersTest, APickedWordKeepsAllLettersBehindAnotherCapital) {
   DecodedCandidate* const candidate = request.add_candidates();
   candidate->set_text("izmir");
   candidate->set_origin(DecodedCandidate::ORIGIN_OUTSIDE);
-  candidate->add_alignment()->set_kind(DecodedCandidate::AlignmentEntry::ALIGNMENT_TEXT);
-  candidate->mutable_alignment(0)->set_count(5);
-  for (const auto kind : {DecodedCandidate::AlignmentEntry::ALIGNMENT_WORD,
-                          DecodedCandidate::AlignmentEntry::ALIGNMENT_SPANS,
-                          DecodedCandidate::AlignmentEntry::ALIGNMENT_END}) {
-    candidate->add_alignment()->set_kind(kind);
-    candidate->mutable_alignment()->rbegin()->set_count(1);
-  }
+  RebuildAlignment(candidate);
   client_->Apply(decoders_.OverrideDecodedCandidates(request).client_diff());
   client_->set_suggests(false);
   ASSERT_TRUE(client_->Pick("İzmir"));

@@ -135,10 +135,10 @@ class TypedLinesTest : public testing::Test {
     return client_->text();
   }
 
-  void SuggestMore() {
-    GetMoreSuggestionsRequest request;
-    *request.mutable_request_metadata() = client_->NextRequest();
-    client_->Apply(decoders_.GetMoreSuggestions(request).client_diff());
+  std::string Type(std::string_view line) {
+    client_->OpenField();
+    client_->Type(line);
+    return client_->text();
   }
 
   void ExpectCorrectedSlips();
@@ -227,11 +227,7 @@ TEST_F(TypedLinesTest, WordsOfTheUserLeaveOthersTheirPlace) {
       {"so NOT ", "so NOT "},   {"so not ", "so not "},
       {"so haha ", "so haha "}, {"so HAHA ", "so HAHA "},
       {"so haha ", "so haha "}};
-  for (const auto& [keys, text] : kCases) {
-    client_->OpenField();
-    client_->Type(keys);
-    EXPECT_EQ(client_->text(), text);
-  }
+  for (const auto& [keys, text] : kCases) EXPECT_EQ(Type(keys), text);
 }
 
 // What a model can spell from letters is no word yet.
@@ -255,11 +251,7 @@ TEST_F(TypedLinesTest, AWordInCapitalsIsNoCorrectionOfLettersThatCanBeSpelled) {
   ASSERT_TRUE(client_->LoadUserHistory("en", path + "/history"));
   const std::pair<const char*, const char*> kCases[] = {{"good HELO ", "good HELO "},
                                                         {"good helo ", "good hello "}};
-  for (const auto& [keys, text] : kCases) {
-    client_->OpenField();
-    client_->Type(keys);
-    EXPECT_EQ(client_->text(), text);
-  }
+  for (const auto& [keys, text] : kCases) EXPECT_EQ(Type(keys), text);
 }
 
 // He has not just typed it once.
@@ -281,9 +273,8 @@ TEST_F(TypedLinesTest, AWordOfTheDictionaryIsNotCorrected) {
 
 TEST_F(TypedLinesTest, AddsMissingSpacesOnly) {
   const std::pair<const char*, const char*> kCases[] = {
-      {"thankyou ", "thank you "}, {"wheniwas ", "when I was "},
-      {"infact ", "in fact "},     {"cannot ", "cannot "},
-      {"into ", "into "},          {"today ", "today "}};
+      {"thankyou ", "thank you "}, {"wheniwas ", "when I was "}, {"infact ", "in fact "},
+      {"cannot ", "cannot "},      {"into ", "into "},           {"today ", "today "}};
   for (const auto& [typed, text] : kCases) {
     EXPECT_TRUE(absl::EqualsIgnoreCase(Type(fixtures::Taps(typed)), text)) << client_->text();
   }
@@ -326,11 +317,7 @@ TEST_F(TypedLinesTest, KeepsAbbreviations) {
       {"can I DM the UK PM ", "can I DM the UK PM "},
       {"they want ANYTHING TEH ", "they want ANYTHING THE "},
       {"I WNAT TO SEE YOU TOMOROW AT TEH PARTY ", "I WANT TO SEE YOU TOMORROW AT THE PARTY "}};
-  for (const auto& [keys, text] : kCases) {
-    client_->OpenField();
-    client_->Type(keys);
-    EXPECT_EQ(client_->text(), text);
-  }
+  for (const auto& [keys, text] : kCases) EXPECT_EQ(Type(keys), text);
 }
 
 TEST_F(TypedLinesTest, ALineBreakEndsAWord) {
@@ -365,7 +352,8 @@ TEST_F(TypedLinesTest, SuggestionsOnTheWayChangeNothing) {
       ASSERT_EQ(Type(touches, AT_BOTH_ENDS_OF_SPACES), text);
       // Less is known of what the space ended, but no word is lost or doubled.
       const std::string other = Type(touches, NOT_AFTER_SPACES);
-      ASSERT_EQ(std::count(other.begin(), other.end(), ' '), std::count(text.begin(), text.end(), ' '))
+      ASSERT_EQ(std::count(other.begin(), other.end(), ' '),
+                std::count(text.begin(), text.end(), ' '))
           << text << other;
     }
   }
@@ -423,7 +411,7 @@ TEST_F(TypedLinesTest, TransliteratesEachWordOnce) {
   // Keys that make no word yet do not become the next one.
   client_->OpenField("see ");
   client_->Type("ß");
-  SuggestMore();
+  client_->SuggestMore();
   EXPECT_EQ(client_->text(), "see ");
 
   // New capitals are not in the keys.
@@ -439,7 +427,7 @@ TEST_F(TypedLinesTest, MoreSuggestionsLeaveSelectedTextAlone) {
   client_->OpenField();
   client_->Type("tha o");  // which may be one word
   client_->Select(1, 5);
-  SuggestMore();
+  client_->SuggestMore();
   client_->Type("o");
   EXPECT_EQ(client_->text(), "to");
 }
@@ -603,9 +591,8 @@ TEST_F(TypedLinesTest, ADictatedWordIsNotWhatWasOffered) {
 TEST_F(TypedLinesTest, APickTakesThePlaceOfDictatedWords) {
   const struct {
     const char *typed, *pick, *text;
-  } kCases[] = {{"see ", "wanted", "see wanted "},
-                {"see", " want", "see want "},
-                {"", "wanted", "wanted "}};
+  } kCases[] = {
+      {"see ", "wanted", "see wanted "}, {"see", " want", "see want "}, {"", "wanted", "wanted "}};
   for (const auto& c : kCases) {
     client_->OpenField();
     client_->Type(c.typed);

@@ -204,17 +204,15 @@ void CommitTransformer::InsertAutospaceBeforeLastSpan(InputContext* context) con
   const TextSpan& before = context->spans(start - 1);
   const bool is_mark =
       before.is_separator() && language_utils_->EndsWithWordConnector(before.text());
-  const bool is_dictated_mark = is_mark && before.source() == TextSpan::VOICE_IME;
-  // The user wants no space there, or goes on in a number or an address.
-  if (is_dictated_mark &&
-      (IsSpaceDeletedBefore(*context, start) || TextSpanContainsPeriod(context->spans(start)))) {
-    return;
-  }
-  if (TextSpanIsWholeWord(before) && !is_dictated_mark) {
+  if (is_mark && before.source() == TextSpan::VOICE_IME) {
+    // The user wants no space there, or goes on in a number or an address.
+    if (IsSpaceDeletedBefore(*context, start) || TextSpanContainsPeriod(context->spans(start))) {
+      return;
+    }
+  } else if (TextSpanIsWholeWord(before)) {
     language_utils_->InsertAutoSpaceBeforeComposing(&start, &end, context);
     return;
-  }
-  if (!is_dictated_mark) {
+  } else {
     if (start < 2 || !is_mark) return;
     const TextSpan& word_before = context->spans(start - 2);
     const bool is_latest = word_before.segment_id() == context->segment_counter();
