@@ -1,5 +1,7 @@
 #include "inputmethod/keyboard/decoder/runtime5/reply/context-casing.h"
 
+#include <algorithm>
+
 #include "i18n/utf8/keyboard_text.h"
 #include "i18n/utf8/unicode_property.h"
 #include "inputmethod/keyboard/decoder/inputcontext/ic-utils.h"
@@ -17,6 +19,12 @@ bool StartsWithUpperCase(std::string_view text) {
   return !text.empty() && IsUpperUtf8Char(text.substr(0, Utf8CharLength(text[0])));
 }
 
+// "I'" is a capital that more letters follow.
+bool HasSeveralCapitals(std::string_view text) {
+  const std::vector<int32_t> codepoints = CodepointsFromUtf8(text);
+  return std::count_if(codepoints.begin(), codepoints.end(), IsUpperCodepoint) >= 2;
+}
+
 }  // namespace
 
 std::string ApplyContextCasing(const LanguageUtilsInterface& language_utils, std::string_view text,
@@ -31,7 +39,7 @@ std::string ApplyContextCasing(const LanguageUtilsInterface& language_utils, std
   const bool shifted = context.shift_mode() == SHIFT_MODE_NEXT;
   if (context.shift_mode() == SHIFT_MODE_ALL ||
       (shifted && caps_mode == Params::CAPS_MODE_CHARACTERS) ||
-      (!keep_case && Utf8LengthInChars(typed) >= 2 && language_utils.IsUpperCase(typed))) {
+      (!keep_case && language_utils.IsUpperCase(typed) && HasSeveralCapitals(typed))) {
     return language_utils.ToUpperCase(text);
   }
   if ((shifted && typed.empty()) || StartsWithUpperCase(typed) ||

@@ -182,7 +182,8 @@ TEST_F(ResponseUpdaterTest, FollowsTheCaseOfTheTypedText) {
   const struct {
     std::string_view typed;
     std::string candidate;
-  } kCases[] = {{"Gello", "Hello"}, {"GELLO", "HELLO"}, {"gello", "hello"}, {"G", "Hello"}};
+  } kCases[] = {{"Gello", "Hello"}, {"GELLO", "HELLO"}, {"gello", "hello"},
+                {"G", "Hello"},     {"G'", "Hello"}};
   for (const auto& c : kCases) {
     Type(c.typed);
     Update({Result("hello")});
