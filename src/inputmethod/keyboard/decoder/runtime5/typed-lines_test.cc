@@ -308,6 +308,17 @@ TEST_F(TypedLinesTest, KeepsWordsWithDigits) {
   }
 }
 
+// Who types "PowerPoint" means it.
+TEST_F(TypedLinesTest, KeepsCapitalsWithinWords) {
+  const std::pair<std::string_view, std::string_view> kCases[] = {
+      {"the ThankYou ", "the ThankYou "},
+      {"the Thankyou ", "the Thank you "},
+      {"the thankYou ", "the thank you "},
+      {"the THankyou ", "the Thank you "},
+      {"my iCall ", "my iCall "}};
+  for (const auto& [keys, text] : kCases) EXPECT_EQ(Type(keys), text);
+}
+
 // Who types "IQ" or "NY" does not mean "IT" or "MY".
 TEST_F(TypedLinesTest, KeepsAbbreviations) {
   const std::pair<std::string_view, std::string_view> kCases[] = {

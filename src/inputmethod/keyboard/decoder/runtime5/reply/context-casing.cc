@@ -25,6 +25,16 @@ bool HasSeveralCapitals(std::string_view text) {
   return std::count_if(codepoints.begin(), codepoints.end(), IsUpperCodepoint) >= 2;
 }
 
+// "PowerPoint" and "Power Point" have one, "THankyou" has none.
+int CountInnerCapitals(std::string_view text) {
+  const std::vector<int32_t> codepoints = CodepointsFromUtf8(text);
+  int count = 0;
+  for (size_t i = 1; i < codepoints.size(); ++i) {
+    if (IsUpperCodepoint(codepoints[i]) && !IsUpperCodepoint(codepoints[i - 1])) ++count;
+  }
+  return count;
+}
+
 }  // namespace
 
 std::string ApplyContextCasing(const LanguageUtilsInterface& language_utils, std::string_view text,
@@ -54,9 +64,12 @@ bool AcceptsCasing(const LanguageUtilsInterface& language_utils,
                    std::string_view text, bool starts_sentence) {
   const auto params = decoding_context.params();
   const Params::CorrectionCasing casing = params->correction_casing();
-  if (casing == Params::CORRECTION_CASING_ANY || language_utils.IsLowerCase(typed_text) ||
-      text.find(' ') != text.npos) {
+  if (casing == Params::CORRECTION_CASING_ANY || language_utils.IsLowerCase(typed_text)) {
     return true;
+  }
+  if (text.find(' ') != text.npos) {
+    // "inLondon" and "theBoard" lack a space, "PowerPoint" and "iCloud" don't.
+    return !StartsWithUpperCase(text) || CountInnerCapitals(text) >= CountInnerCapitals(typed_text);
   }
   if (language_utils.IsTitleCase(typed_text)) {
     return casing == Params::CORRECTION_CASING_KEEP || starts_sentence ||
