@@ -312,6 +312,21 @@ TEST_F(UserWordsTest, WordsAreLearntThoughTheLastIsNotFinished) {
   EXPECT_FALSE(saved->ContainsTerm("vexpl"));
 }
 
+// As when he looks at another application amid a word, or the device is turned.
+TEST_F(UserWordsTest, WordsAreLearntThoughTheirFieldIsEnteredAnew) {
+  const auto type = [&](const char* text, const char* rest) {
+    client_->OpenField();
+    client_->Type(text);
+    client_->OpenField(client_->text());
+    client_->Type(rest);
+  };
+  type("see zorblax", " ");
+  type("see you ", "");
+  type("see you", "zorb ");
+  type("see vexpl", "");
+  ExpectSaved({{"zorblax", "see", 1}, {"you", "see", 1}, {"youzorb", "see", 1}, {"vexpl", "", 0}});
+}
+
 // Nor does he wait for any before he switches to another language.
 TEST_F(UserWordsTest, WordsAreLearntThoughTheLanguageIsSwitchedAtOnce) {
   for (const int choice : {0, 1, 2}) {

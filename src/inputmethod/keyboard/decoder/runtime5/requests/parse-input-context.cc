@@ -40,6 +40,16 @@ bool HaveSameSurroundings(const InputContext& before, const InputContext& after)
          following == " " + GetComposingText(after) + following_now;
 }
 
+// Whether the word that was being typed is still there: its field was only entered anew.
+bool IsWordStillThere(const InputContext& parsed, InputContextStoreInterface* store) {
+  const std::string word = GetComposingText(parsed);
+  const auto is_last_word = [&word](const InputContext& last) {
+    return IsTypingAtEndOfContext(last) && GetComposingText(last) == word;
+  };
+  return !word.empty() && (is_last_word(store->GetAbortedInputContext()) ||
+                           is_last_word(store->MakeGetInputContextResponse({}).input_context()));
+}
+
 bool HasText(const ParseInputContextRequest& request) {
   return !request.text_before_selection().empty() || !request.selected_text().empty() ||
          !request.text_after_selection().empty();
@@ -86,6 +96,7 @@ ParseInputContextResponse AndroidDecoderWrapper::ParseInputContext(
 void AndroidDecoderWrapper::LearnFromParsedText(const ParseInputContextRequest& request,
                                                 InputContext* parsed) {
   const InputContext aborted = parts_.context_store->GetAbortedInputContext();
+  bool may_go_on = false;
   if (HasText(request) && request.has_input_context()) {
     const InputContext* last = &request.input_context();
     if (IsEmptyCursorSpanAlone(*last) &&
@@ -95,11 +106,13 @@ void AndroidDecoderWrapper::LearnFromParsedText(const ParseInputContextRequest& 
     if (HaveSameSurroundings(*last, *parsed) && IsComposingOnlyEdit(*last, *parsed)) {
       LearnFromInputContextChange(*last, parsed);
     }
+  } else if (IsWordStillThere(*parsed, parts_.context_store.get())) {
+    may_go_on = true;
   } else {
     // The text was sent off, or its field left: it was not taken back.
     ForgetUnfinishedWord();
   }
-  CommitUserHistoryIfFresh();
+  if (!may_go_on) CommitUserHistoryIfFresh();
   parts_.context_store->SetAbortedInputContext({});  // only the next text is compared with it
 }
 
