@@ -635,9 +635,19 @@ TEST_F(TypedLinesTest, CorrectionsKeepWordsWithoutTouches) {
   EXPECT_TRUE(absl::StrContains(client_->text(), "égoing")) << client_->text();
 }
 
-// It comes as text, and nobody has touched it.
+// Who types fast has the next finger down before the last one is lifted.
+TEST_F(TypedLinesTest, EachFingerTypes) {
+  TouchData taps = fixtures::Taps("can ");
+  taps.mutable_touch_points(0)->set_pointer_id(1);
+  EXPECT_EQ(Type(taps), "can ");
+  taps.mutable_touch_points(0)->set_action(ACTION_UP);
+  EXPECT_EQ(Type(taps), "can ");
+}
+
+// It comes as text, perhaps from a finger that has moved there.
 TEST_F(TypedLinesTest, ALetterFromAPopupBelongsToItsWord) {
   TouchPoint key;
+  key.set_action(ACTION_MOVE);
   key.set_text("r");
   client_->OpenField();
   client_->Type("you");

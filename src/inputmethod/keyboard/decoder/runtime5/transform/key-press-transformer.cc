@@ -91,6 +91,10 @@ class KeyPressTransformer::Rules {
                         TextStartsWithEmoji(key_.touch_point.text());
     key_.has_letters_as_text =
         key_.has_text() && !touch_point.has_tapped_code() && HasOnlyLetters(touch_point.text());
+    // The decoder reads how the first finger comes down. Each key press is such a tap, whichever
+    // finger it was, and also where it comes when that is lifted.
+    if (touch_point.pointer_id() != 0) key_.touch_point.clear_pointer_id();
+    if (touch_point.action() == ACTION_UP) key_.touch_point.set_action(ACTION_DOWN);
     if (!IsOnLayout(key_.code)) ForgetPlace(&key_.touch_point);
   }
 
@@ -103,8 +107,9 @@ class KeyPressTransformer::Rules {
     });
   }
 
-  // The touch counts by its code alone.
+  // The touch counts by its code alone, also where the finger has moved to it.
   static void ForgetPlace(TouchPoint* touch_point) {
+    touch_point->set_action(ACTION_DOWN);
     touch_point->set_x(-std::numeric_limits<float>::infinity());
     touch_point->set_y(-std::numeric_limits<float>::infinity());
   }
