@@ -780,6 +780,31 @@ TEST_F(TypedLinesTest, NetworksReadTouches) {
   }
 }
 
+// The search knows longer words behind the hyphen, but none that the whole gesture would fit.
+TEST_F(TypedLinesTest, AGestureBehindAHyphenGivesItsWord) {
+  const fixtures::TemporaryDirectory directory;
+  fixtures::WriteKeyboardModel(
+      fixtures::BuildKeyboardModel({{"a", 9}, {"done", 9}, {"well-known", 9}}, {}, {}),
+      fixtures::LargeModelParams(), directory.path());
+  Open(directory.path());
+  for (const int num_parts : {1, 8}) {
+    client_->OpenField();
+    client_->Type("a well-");
+    client_->Gesture("done", num_parts);
+    EXPECT_EQ(client_->text(), "a well-done") << num_parts;
+  }
+}
+
+// While the finger is on its way, the gesture may fit nothing.
+TEST_F(TypedLinesTest, AGestureCorrectsTheLettersBeforeIt) {
+  for (const int num_parts : {1, 3, 8}) {
+    client_->OpenField();
+    client_->Type("wrkl");
+    client_->Gesture("done", num_parts);
+    EXPECT_EQ(client_->text(), "well done") << num_parts;
+  }
+}
+
 }  // namespace
 }  // namespace decoder
 }  // namespace keyboard

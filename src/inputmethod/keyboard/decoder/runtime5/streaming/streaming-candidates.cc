@@ -192,9 +192,11 @@ bool StreamingDecoder::FinishDecode(bool bad_top, InputContext* context, Candida
   const TextSpan& span = context->spans(last);
   const bool is_unfinished = TextSpanIsGestureInProgress(span);
   const std::string text = JoinComposingTexts(*context, kZeroWidthSpace);
+  // A finished gesture that fits nothing behind what was typed begins a new run.
+  const bool may_restart = !bad_top && !is_unfinished && run_.start() < last;
   if (IsGestureSpan(span)) {
     // A moment without results must not empty the strip while the finger moves on.
-    if (candidates->empty()) {
+    if (candidates->empty() && !may_restart) {
       *candidates = last_gesture_candidates_;
     } else if (is_unfinished) {
       last_gesture_candidates_ = *candidates;
@@ -203,7 +205,7 @@ bool StreamingDecoder::FinishDecode(bool bad_top, InputContext* context, Candida
   if (!is_unfinished) last_gesture_candidates_.Clear();
   FilterNumericCandidates(text, candidates);
   if (bad_top) return false;
-  if (candidates->empty() && !is_unfinished && run_.start() < last) {
+  if (candidates->empty() && may_restart) {
     RestartRun(context);
     return false;
   }

@@ -218,7 +218,6 @@ bool StreamingDecoder::Decode(InputContext* context, Candidates* candidates,
       !IsSelectionInOneSpan(*context)) {
     return false;
   }
-  const Timer timer;
   if (MustRestart(*context)) {
     if (candidates == nullptr) {
       run_.Drop();
@@ -230,6 +229,18 @@ bool StreamingDecoder::Decode(InputContext* context, Candidates* candidates,
   }
   if (run_.empty()) return false;
 
+  const int run_start = run_.start();
+  const bool may_correct = DecodeRun(context, candidates, next_keys);
+  // Behind "well-", the search may know nothing but longer words. The gesture is a word of its own
+  // then, with which a new run has begun.
+  const bool is_lost = run_.start() != run_start && IsGestureSpan(context->spans(end - 1));
+  return is_lost ? DecodeRun(context, candidates, next_keys) : may_correct;
+}
+
+bool StreamingDecoder::DecodeRun(InputContext* context, Candidates* candidates,
+                                 fst::KeyPredictions* next_keys) {
+  const Timer timer;
+  const int end = context->end_of_composing_span_index();
   Input input = PrepareInput(context);
   empty_context_ = end == 1 && context->spans_size() == 1;
   ChooseActiveDecoder(input.context_text);

@@ -143,6 +143,9 @@ class StreamingDecoder : public AndroidDecoderInterface {
   fst::FstDecoderHypothesisList MergeDecoderResults(const Results& results, const Input* input,
                                                     fst::FstDecoderHypothesisList merged) const
       REQUIRES(mutex_);
+  // Where that gives no candidates, the last span may begin a new run.
+  bool DecodeRun(InputContext* context, Candidates* candidates, fst::KeyPredictions* next_keys)
+      REQUIRES(mutex_);
   PostCorrection MakePostCorrection() const REQUIRES(mutex_);
   bool MakeCandidates(const Input& input, InputContext* context, Candidates* candidates)
       REQUIRES(mutex_);
