@@ -213,8 +213,15 @@ const TextSpan* GetDeletedSpanBefore(const InputContext& context, int index) {
   return span.is_separator() && span.has_deleted_span() ? &span.deleted_span() : nullptr;
 }
 
-bool IsSpaceDeletedBefore(const InputContext& context, int index) {
-  return HasSpan(context, index - 1) && context.spans(index - 1).deleted_span().text() == " ";
+bool IsSpaceUnwantedBefore(const InputContext& context, int index) {
+  if (!HasSpan(context, index - 1)) return false;
+  const TextSpan& span = context.spans(index - 1);
+  const TextSpan& deleted = span.deleted_span();
+  // What has a lower id stood in the place of the span itself.
+  if (deleted.text().empty() || deleted.segment_id() < span.segment_id()) return false;
+  // Pending dictated text has no id yet, and what was deleted stood there before it.
+  if (span.segment_id() == 0) return false;
+  return deleted.text() == " " || !deleted.is_separator();
 }
 
 // Characters

@@ -124,8 +124,9 @@ int FindRecentSpanLanguage(const InputContext& context, int index);
 const TextSpan* GetSpanFromEnd(const InputContext& context, int index, bool from_end);
 // What was deleted right before the span and after a separator; null for nothing.
 const TextSpan* GetDeletedSpanBefore(const InputContext& context, int index);
-// Whoever deleted the space before the span wants none there.
-bool IsSpaceDeletedBefore(const InputContext& context, int index);
+// Whoever deleted the space before the span wants none there, nor does who writes it in place of a
+// word that had none, as in "3.5".
+bool IsSpaceUnwantedBefore(const InputContext& context, int index);
 
 // Characters
 

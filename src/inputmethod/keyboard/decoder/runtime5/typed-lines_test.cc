@@ -553,20 +553,35 @@ TEST_F(TypedLinesTest, DictatedTextComesWhereTheCursorIs) {
 TEST_F(TypedLinesTest, WhatIsTypedBehindDictatedTextIsTheNextWord) {
   for (const std::string text : {"see you.", "google.com", "at 5 p.m."}) {
     client_->OpenField();
+    client_->Type(" \b");  // tells nothing about the space behind what comes in its place
     client_->BeginDictation();
     client_->Dictate(text, "");
     client_->Type("so");
     EXPECT_EQ(client_->text(), text + " so");
   }
-  // Whoever deletes the space as well may write an address.
-  for (const auto& [dictated, text] :
-       {std::pair("google.", "google.teh "), std::pair("google.co.", "google.co.teh "),
-        std::pair("hello!", "hello!the ")}) {
+  // Nor does what stood in its place, even while it is pending.
+  for (const char* keys : {"the \b\b\b\b", " \b"}) {
+    client_->OpenField();
+    client_->Type(keys);
+    client_->BeginDictation();
+    client_->Dictate("", "google.com");
+    client_->Type("so");
+    EXPECT_EQ(client_->text(), "google.com so");
+  }
+  // Whoever deletes the space as well may write an address, or goes on in one.
+  const struct {
+    const char *dictated, *typed, *text;
+  } kCases[] = {{"google.", "so\b\b\bteh ", "google.teh "},
+                {"google.co.", "so\b\b\bteh ", "google.co.teh "},
+                {"hello!", "so\b\b\bteh ", "hello!the "},
+                {"google.com", "\b\b\borg ", "google.org "},
+                {"at 3.5", "\b7 ", "at 3.7 "}};
+  for (const auto& c : kCases) {
     client_->OpenField();
     client_->BeginDictation();
-    client_->Dictate(dictated, "");
-    client_->Type("so\b\b\bteh ");
-    EXPECT_EQ(client_->text(), text);
+    client_->Dictate(c.dictated, "");
+    client_->Type(c.typed);
+    EXPECT_EQ(client_->text(), c.text);
   }
 }
 

@@ -165,7 +165,7 @@ SentenceRules::Repair SentenceRules::RepairPeriod(InputContext* context, int ind
   const auto ends_dictation = [context](int i) {
     return context->spans(i).source() == TextSpan::VOICE_IME &&
            context->spans(i + 1).source() != TextSpan::VOICE_IME &&
-           !IsSpaceDeletedBefore(*context, i + 1);
+           !IsSpaceUnwantedBefore(*context, i + 1);
   };
   if (((is_marker && IsAbbreviation(word)) ||
        (TextSpanContainsPeriod(word) && !next.is_separator() && !ends_dictation(index))) &&

@@ -206,7 +206,7 @@ void CommitTransformer::InsertAutospaceBeforeLastSpan(InputContext* context) con
       before.is_separator() && language_utils_->EndsWithWordConnector(before.text());
   if (is_mark && before.source() == TextSpan::VOICE_IME) {
     // The user wants no space there, or goes on in a number or an address.
-    if (IsSpaceDeletedBefore(*context, start) || TextSpanContainsPeriod(context->spans(start))) {
+    if (IsSpaceUnwantedBefore(*context, start) || TextSpanContainsPeriod(context->spans(start))) {
       return;
     }
   } else if (TextSpanIsWholeWord(before)) {
