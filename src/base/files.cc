@@ -1,6 +1,7 @@
 #include "base/files.h"
 
 #include <fcntl.h>
+#include <sys/file.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -8,7 +9,6 @@
 #include <cstdio>
 #include <filesystem>
 #include <system_error>
-#include <utility>
 
 #include "absl/strings/str_cat.h"
 #include "base/strings.h"
@@ -38,6 +38,28 @@ struct FileMutexes {
   Mutex mutex;  // held only to look at the table
   StringMap<std::shared_ptr<Mutex>> by_path ABSL_GUARDED_BY(mutex);
 };
+
+bool IsAt(int fd, const std::string& path) {
+  struct stat opened, there;
+  return fstat(fd, &opened) == 0 && stat(path.c_str(), &there) == 0 &&
+         opened.st_ino == there.st_ino;
+}
+
+// Opens a file for one process at a time, and fails while another one writes it. One that the other
+// has put in its place by now stays as it is: who has mapped it must not see it shrink.
+int OpenAlone(const std::string& path, mode_t mode) {
+  for (int attempts = 10;; --attempts) {
+    const int fd = open(path.c_str(), O_WRONLY | O_CREAT | O_CLOEXEC, mode);
+    if (fd < 0) return fd;
+    // Where the file system knows no locks, all write as if they were alone.
+    const bool is_taken = flock(fd, LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK;
+    // Where a file has another number at each look, the last attempt has to do without.
+    const bool is_there = attempts == 1 || IsAt(fd, path);
+    if (is_there && !is_taken && ftruncate(fd, 0) == 0) return fd;
+    close(fd);
+    if (is_there) return -1;
+  }
+}
 
 }  // namespace
 
@@ -80,8 +102,7 @@ FileReading ReadWholeFile(const std::string& path, std::string* bytes) {
 FileReplacement::FileReplacement(std::string_view path, FileAccess access)
     : path_(path),
       temporary_(absl::StrCat(Sv(path), ".tmp")),
-      fd_(open(temporary_.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC,
-               access == FileAccess::kOwnerOnly ? kOwnerMode : kUmaskMode)),
+      fd_(OpenAlone(temporary_, access == FileAccess::kOwnerOnly ? kOwnerMode : kUmaskMode)),
       temporary_exists_(fd_ >= 0) {
   // A file that was left there keeps the mode it had.
   if (fd_ < 0 || (access == FileAccess::kOwnerOnly && fchmod(fd_, kOwnerMode) != 0)) {
@@ -90,8 +111,8 @@ FileReplacement::FileReplacement(std::string_view path, FileAccess access)
 }
 
 FileReplacement::~FileReplacement() {
-  if (fd_ >= 0) close(fd_);
   if (temporary_exists_) std::remove(temporary_.c_str());
+  if (fd_ >= 0) close(fd_);
 }
 
 bool FileReplacement::Fail(FileStep step) {
@@ -114,8 +135,9 @@ bool FileReplacement::Write(std::string_view bytes) {
 FileStep FileReplacement::Finish() {
   if (failure_ != FileStep::kNone) return failure_;
   if (fsync(fd_) != 0) Fail(FileStep::kSync);
-  // Some file systems tell only now that the disk is full.
-  if (close(std::exchange(fd_, -1)) != 0) Fail(FileStep::kClose);
+  // Some file systems tell only at a close that the disk is full. The file stays open, for it is
+  // locked until it is in its place.
+  if (close(fcntl(fd_, F_DUPFD_CLOEXEC, 0)) != 0) Fail(FileStep::kClose);
   if (failure_ != FileStep::kNone) return failure_;
   if (std::rename(temporary_.c_str(), path_.c_str()) != 0) {
     Fail(FileStep::kRename);

@@ -42,7 +42,8 @@ enum class FileStep { kNone, kOpen, kWrite, kSync, kClose, kRename, kSyncDirecto
 // bytes go to the path with ".tmp" behind it; once they are on the disk, that file takes the
 // other's place. Logs nothing: callers know what the file means.
 //
-// One writer a path at a time: where there may be others, hold a FileLock.
+// One writer a path at a time: where there may be others, hold a FileLock. While another process
+// writes the file, it can't be opened.
 class FileReplacement {
  public:
   explicit FileReplacement(std::string_view path, FileAccess access = FileAccess::kOwnerOnly);
@@ -67,7 +68,7 @@ class FileReplacement {
 
   const std::string path_;
   const std::string temporary_;
-  int fd_;
+  const int fd_;  // while it is open, no other process writes there
   bool temporary_exists_;
   size_t bytes_written_ = 0;
   FileStep failure_ = FileStep::kNone;

@@ -1,11 +1,13 @@
 #include "base/files.h"
 
+#include <fcntl.h>
 #include <gtest/gtest.h>
 #include <signal.h>
 #include <sys/stat.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <filesystem>
 #include <thread>
 #include <vector>
@@ -78,6 +80,32 @@ TEST(FilesTest, AKilledWriterLeavesOneWholeVersion) {
     const std::string bytes = ReadFile(path);
     ASSERT_TRUE(bytes == versions[0] || bytes == versions[1]) << bytes.size();
   }
+}
+
+TEST(FilesTest, ProcessesThatWriteAtOnceCutNoFileInItsPlace) {
+  const fixtures::TemporaryDirectory directory;
+  const std::string path = directory.path() + "/file";
+  const std::string bytes(100000, 'a');
+  ASSERT_EQ(ReplaceFile(path, bytes), FileStep::kNone);
+  std::vector<pid_t> writers;
+  for (int i = 0; i < 4; ++i) {
+    writers.push_back(fork());
+    while (writers.back() == 0) ReplaceFile(path, bytes);
+  }
+  size_t shortest = bytes.size();
+  for (int i = 0; i < 3000; ++i) {
+    const int fd = open(path.c_str(), O_RDONLY);
+    for (int look = 0; look < 10; ++look) {
+      struct stat status;
+      if (fstat(fd, &status) == 0) shortest = std::min<size_t>(shortest, status.st_size);
+    }
+    close(fd);
+  }
+  for (const pid_t writer : writers) {
+    kill(writer, SIGKILL);
+    waitpid(writer, nullptr, 0);
+  }
+  EXPECT_EQ(shortest, bytes.size());
 }
 
 TEST(FilesTest, SaysWhichStepFailed) {

@@ -1,3 +1,5 @@
+#include <unistd.h>
+
 #include <algorithm>
 #include <cerrno>
 #include <cstdint>
@@ -283,8 +285,10 @@ bool DynamicLm::Write(const std::string& path, const Stores& stores,
   }
   LOG(ERROR) << "Cannot write DynamicLm to " << temporary;
   manager->IncrementCounter(metrics::DYNAMIC_LM_WRITE_FILE_FAIL_COUNT);
-  // Whatever is there, such as a folder of that name, would be in the way next time, too.
-  if (std::remove(temporary.c_str()) != 0 && errno != ENOENT) {
+  // A folder of that name, or a file that can't be written, would be in the way next time, too. Any
+  // other file is ours and goes with `file`, or another process is writing it.
+  const bool is_in_the_way = IsDirectory(temporary) || access(temporary.c_str(), W_OK) != 0;
+  if (is_in_the_way && std::remove(temporary.c_str()) != 0 && errno != ENOENT) {
     LOG(ERROR) << "Cannot remove temp file " << temporary;
     stores.RecordError(StoreError::kMutableRemoveTemporary, StoreError::kTrieMapRemoveTemporary);
   }

@@ -16,6 +16,7 @@
 
 #include "absl/strings/str_join.h"
 #include "absl/strings/str_split.h"
+#include "base/files.h"
 #include "inputmethod/keyboard/decoder/lm/dynamic/dynamic-lm-scorer.h"
 #include "inputmethod/keyboard/decoder/metrics/metrics-manager.h"
 #include "inputmethod/keyboard/decoder/proto/metrics.pb.h"
@@ -489,6 +490,14 @@ TEST_P(DynamicLmFileTest, WhatChangesDuringASaveIsWrittenNextTime) {
   model.EndSave(false);
   EXPECT_TRUE(model.Flush());
   EXPECT_TRUE(stored("lost"));
+}
+
+TEST_P(DynamicLmFileTest, LeavesAloneWhatAnotherProcessIsWriting) {
+  DynamicLm model = Open();
+  FileReplacement other(path_);
+  EXPECT_FALSE(model.Flush());
+  EXPECT_EQ(other.Finish(), FileStep::kNone);
+  EXPECT_TRUE(model.Flush());
 }
 
 TEST_P(DynamicLmFileTest, CountsWhatWentWrong) {
