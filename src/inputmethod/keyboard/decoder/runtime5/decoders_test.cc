@@ -319,6 +319,18 @@ TEST_F(DecodersTest, ALineInTwoLanguagesKeepsItsWords) {
   }
 }
 
+// One history may serve two languages.
+TEST_F(DecodersTest, AWordOfAnotherLanguageIsNotNewWhenItWasTypedOnce) {
+  Model german;
+  german.language = "de";
+  german.words = {{"die", 10000}, {"vielleicht", 1}};
+  german.pairs = {};
+  Open({Model(), german});
+  ASSERT_TRUE(client_->LoadUserHistory("en", directories_[0]->path() + "/history"));
+  EXPECT_EQ(Type("good vielleicht "), "good vielleicht ");
+  EXPECT_EQ(Type("good vielleichr "), "good vielleicht ");
+}
+
 TEST_F(DecodersTest, JoinsWordsThatBelongTogether) {
   Model model;
   model.words = {{"keyboard", 200}, {"is", 300},   {"the", 500}, {"keys", 20},

@@ -5,6 +5,7 @@
 #include <memory>
 #include <string>
 #include <string_view>
+#include <utility>
 #include <vector>
 
 #include "inputmethod/keyboard/decoder/bad_word/bad-word-service.h"
@@ -193,6 +194,23 @@ TEST_F(SubwordModelsTest, SegmentsAndTheUsersOwnWordsStandTogether) {
   EXPECT_EQ(Type("hellorobber "), "hello robber [|]");
   Type("hello ");
   EXPECT_EQ(client_->suggestions()[0], "zorblax");
+}
+
+// The model has no symbol for a word, but knows it by its letters.
+TEST_F(SubwordModelsTest, AWordOnceWrittenInCapitalsKeepsItsSmallLetters) {
+  fixtures::KeyboardModel model = fixtures::BuildCharacterModel(fixtures::SmallWordCounts());
+  for (char letter = 'A'; letter <= 'Z'; ++letter) {
+    model.word_symbols.AddSymbol(std::string(1, letter));
+  }
+  Load("en", model, Params(fst::CHAR_LM));
+  ASSERT_TRUE(client_->LoadUserHistory("en", directory_.path() + "/history"));
+  const std::pair<const char*, const char*> kCases[] = {{"good world ", "good world [|]"},
+                                                        {"good wprld ", "good world [|]"},
+                                                        {"good WORLD ", "good WORLD [|]"},
+                                                        {"good world ", "good world [|]"},
+                                                        {"good OMG ", "good OMG [|]"},
+                                                        {"good omg ", "good omg [|]"}};
+  for (const auto& [keys, line] : kCases) EXPECT_EQ(Type(keys), line);
 }
 
 TEST_F(SubwordModelsTest, AnythingMayBeTyped) {

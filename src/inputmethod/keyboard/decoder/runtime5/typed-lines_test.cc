@@ -211,8 +211,7 @@ TEST_F(TypedLinesTest, KeepsTextThatIsAsLikelyAsItsCorrection) {
   }
 }
 
-// What he left once in capitals is a word of his, unless a common one is as near or the small
-// letters are a word, too.
+// What he wrote once in capitals is not what he types small. What he wrote twice may be.
 TEST_F(TypedLinesTest, WordsOfTheUserLeaveOthersTheirPlace) {
   Open(LiteralsPath());
   ASSERT_TRUE(client_->LoadUserHistory("en", directory_->path() + "/capitals"));
@@ -220,13 +219,30 @@ TEST_F(TypedLinesTest, WordsOfTheUserLeaveOthersTheirPlace) {
       {"so TEH ", "so TEH "},   {"so TTYL ", "so TTYL "},
       {"so OMG ", "so OMG "},   {"teh ", "the "},
       {"so teh ", "so the "},   {"of teh ", "of the "},
-      {"so ttyl ", "so TTYL "}, {"of ttyl ", "of TTYL "},
+      {"so ttyl ", "so ttyl "}, {"of ttyl ", "of ttyl "},
       {"so BRB ", "so BRB "},   {"so BRB ", "so BRB "},
       {"brb ", "BRB "},         {"so K ", "so K "},
       {"so K ", "so K "},       {"k ", "k "},
       {"so NOT ", "so NOT "},   {"so not ", "so not "},
       {"so haha ", "so haha "}, {"so HAHA ", "so HAHA "},
-      {"so haha ", "so haha "}};
+      {"so haha ", "so haha "}, {"so UBER ", "so UBER "},
+      {"so Uber ", "so Uber "}, {"ADN ", "ADN "},
+      {"Adn ", "And "},         {"WDYT ", "WDYT "},
+      {"Wdyt ", "Wdyt "}};
+  for (const auto& [keys, text] : kCases) EXPECT_EQ(Type(keys), text);
+}
+
+// Which of two new words has the slip shows when one of them is typed again.
+TEST_F(TypedLinesTest, AWordThatWasTypedOnceCorrectsNoOtherNewWord) {
+  Open(LiteralsPath());
+  ASSERT_TRUE(client_->LoadUserHistory("en", directory_->path() + "/names"));
+  const std::pair<const char*, const char*> kCases[] = {{"good zorgla ", "good zorgla "},
+                                                        {"good zorgle ", "good zorgle "},
+                                                        {"good zorgle ", "good zorgle "},
+                                                        {"good zorglw ", "good zorgle "},
+                                                        // Nor does it keep a slip behind it.
+                                                        {"so ADN ", "so ADN "},
+                                                        {"so adn teh ", "so and the "}};
   for (const auto& [keys, text] : kCases) EXPECT_EQ(Type(keys), text);
 }
 
@@ -324,6 +340,7 @@ TEST_F(TypedLinesTest, KeepsAbbreviations) {
   const std::pair<std::string_view, std::string_view> kCases[] = {
       {"the UN and IQ thw ", "the UN and IQ the "},
       {"see you\nIQ thw ", "see you\nIQ the "},
+      {"see the Tv today ", "see the TV today "},
       {"see NYt\b today ", "see NY today "},
       {"can I DM the UK PM ", "can I DM the UK PM "},
       {"they want ANYTHING TEH ", "they want ANYTHING THE "},

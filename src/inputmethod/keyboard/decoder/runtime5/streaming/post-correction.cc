@@ -20,7 +20,7 @@ namespace keyboard {
 namespace decoder {
 namespace {
 
-constexpr float kLittleLikelier = 0.01f;
+constexpr float kLittleLessLikely = 0.01f;
 
 struct ScoreChange {
   void Subtract(double penalty, ScoreReason reason) {
@@ -121,7 +121,8 @@ void PostCorrection::PostProcessCandidates(InputContext* context, Candidates* ca
   }
   const int num_replaced = ReplaceNanScores(candidates);
   if (num_replaced > 0) LOG(WARNING) << num_replaced << " Nan scores replaced";
-  PriceCapitals(composing_text, candidates);
+  const bool starts_sentence = context->spans(old_start).starts_sentence();
+  PriceCapitals(starts_sentence, composing_text, candidates);
   // Best first, and among equals what was typed.
   std::stable_sort(candidates->pointer_begin(), candidates->pointer_end(),
                    [&](const DecodedCandidate* a, const DecodedCandidate* b) {
@@ -129,9 +130,7 @@ void PostCorrection::PostProcessCandidates(InputContext* context, Candidates* ca
                      return a->text() == composing_text && b->text() != composing_text;
                    });
   RemoveDuplicateCandidates(candidates);
-  if (candidates->size() > 1) {
-    PruneCandidates(context->spans(old_start).starts_sentence(), composing_text, candidates);
-  }
+  if (candidates->size() > 1) PruneCandidates(starts_sentence, composing_text, candidates);
   if (end - in_.run_start < 2 || candidates->empty()) return;
 
   const bool corrects_earlier = MaybePostCorrect(*context, *candidates);
@@ -166,28 +165,33 @@ void PostCorrection::PriceEdits(const InputContext& context, Candidates* candida
   }
 }
 
-void PostCorrection::PriceCapitals(const std::string& typed, Candidates* candidates) const {
+void PostCorrection::PriceCapitals(bool starts_sentence, const std::string& composing_text,
+                                   Candidates* candidates) const {
+  // The capital of a sentence's first word says nothing, and the candidates do without it.
+  const std::string typed = starts_sentence && in_.language_utils.IsTitleCase(composing_text)
+                                ? in_.language_utils.ToLowerCase(composing_text)
+                                : composing_text;
   const auto literal = std::find_if(candidates->begin(), candidates->end(),
                                     [&](const auto& other) { return other.text() == typed; });
-  if (literal == candidates->end() || !in_.language_utils.IsLowerCase(typed) ||
-      Utf8LengthInChars(typed) < 2) {
-    return;
-  }
-  const float price = literal->score() + kLittleLikelier;
-  const auto knows_typed_word = [&typed](const auto& decoder) {
-    return decoder->IsWordInVocabulary(typed);
-  };
+  if (literal == candidates->end() || !in_.language_utils.IsLowerCase(typed)) return;
+  const float price = literal->score() - kLittleLessLikely;
   for (DecodedCandidate& candidate : *candidates) {
     const std::string& word = candidate.text();
-    if (!in_.language_utils.IsUpperCase(word) || in_.language_utils.ToLowerCase(word) != typed) {
-      continue;
+    if (in_.language_utils.ToLowerCase(word) == typed && in_.language_utils.IsUpperCase(word) &&
+        IsNewWord(word, candidate.locale_id())) {
+      candidate.set_score(std::min(candidate.score(), price));
     }
-    // Who shouted "NOT" once has not given up "not".
-    if (std::any_of(in_.decoders.begin(), in_.decoders.end(), knows_typed_word)) return;
-    PersonalizedDecoder& decoder = in_.decoders.Get(candidate.locale_id());
-    if (decoder.IsWordInMainLm(word) || !decoder.IsWordInVocabulary(word)) continue;
-    candidate.set_score(decoder.WasTypedOnce(word) ? price : std::max(candidate.score(), price));
   }
+}
+
+bool PostCorrection::IsNewWord(std::string_view word, int locale_id) const {
+  return in_.decoders.Get(locale_id).WasTypedOnce(word) && !IsWordOfSomeLanguage(word);
+}
+
+bool PostCorrection::IsWordOfSomeLanguage(std::string_view word) const {
+  return std::any_of(in_.decoders.begin(), in_.decoders.end(), [word](const auto& decoder) {
+    return decoder->SegmentWord(word).has_value();
+  });
 }
 
 std::vector<PostCorrection::TypedWord> PostCorrection::TypedWords(
@@ -247,6 +251,13 @@ void PostCorrection::ApplyEditPenalties(const InputContext& context,
       const float oov = params.case_change_penalty_oov();
       const float penalty = in_vocab == oov || decoder.IsWordInMainLm(lower_word) ? in_vocab : oov;
       if (penalty != 0) change.Subtract(penalty, kCaseChange);
+    }
+    // What the user typed once may have been a slip, or shouted, and what he types now right. Words
+    // before the last one are never corrected to new ones.
+    const bool is_last = index + it.spans() == context.end_of_composing_span_index();
+    if (is_last && (lower_word != lower_literal || in_.language_utils.IsUpperCase(word)) &&
+        IsNewWord(word, candidate->locale_id()) && !IsWordOfSomeLanguage(lower_word)) {
+      candidate->set_no_autocorrect(true);
     }
     if (params.capitalized_word_penalty() != 0 && in_.language_utils.IsUpperCase(word)) {
       change.Subtract(params.capitalized_word_penalty(), kAllCapitals);

@@ -62,11 +62,13 @@ class PostCorrection {
 
   void ApplyEditPenalties(const InputContext& context, const std::vector<TypedWord>& typed_words,
                           DecodedCandidate* candidate) const;
-  // Both "TEH" and "OMG" may be new words of the user's. One that he wrote once is as likely as the
-  // same letters typed small: what corrects "teh" corrects it still, and where nothing does, the
-  // capitals come. One that he wrote more often is at least as likely. Where the small letters are
-  // a word, too, each costs what it does.
-  void PriceCapitals(const std::string& typed, Candidates* candidates) const;
+  // A new word that the user wrote in capitals once is no likelier than the same letters typed
+  // small: what corrects "teh" corrects it still, though he left a "TEH" somewhere.
+  void PriceCapitals(bool starts_sentence, const std::string& composing_text,
+                     Candidates* candidates) const;
+  // Whether the user typed it once, and no language has it.
+  bool IsNewWord(std::string_view word, int locale_id) const;
+  bool IsWordOfSomeLanguage(std::string_view word) const;
   void PruneCandidates(bool starts_sentence, std::string_view composing_text,
                        Candidates* candidates) const;
   bool MayCorrectSpan(const TextSpan& span, std::string_view text, bool needs_autocorrected) const;
