@@ -35,11 +35,6 @@ void SetSelectionEnd(int span, int character, InputContext* context) {
   context->set_end_of_selection_character_index(character);
 }
 
-void SetCursor(int span, int character, InputContext* context) {
-  SetSelectionStart(span, character, context);
-  SetSelectionEnd(span, character, context);
-}
-
 // What is kept of a span that goes: a word that was changed and then deleted comes back as it was
 // before the change.
 TextSpan* DeletedSpanRecord(TextSpan* span) {
@@ -250,8 +245,7 @@ void InsertCursorSpan(int index, InputContext* context) {
   span->set_source(TextSpan::AUTO_GENERATED);
   span->set_text("");
   span->set_is_separator(false);
-  SetComposingRegion(index, index + 1, context);
-  SetCursor(index, 0, context);
+  ComposeSpan(index, 0, context);
 }
 
 TextSpan* InsertSeparatorSpan(int index, int source, InputContext* context) {
@@ -300,6 +294,16 @@ void DeleteSpan(int index, bool keep_deleted, InputContext* context) {
   DeleteSpansOptions options;
   options.keep_deleted = keep_deleted;
   DeleteSpans(index, index + 1, options, context);
+}
+
+void SetCursor(int index, int character, InputContext* context) {
+  SetSelectionStart(index, character, context);
+  SetSelectionEnd(index, character, context);
+}
+
+void ComposeSpan(int index, int character, InputContext* context) {
+  SetComposingRegion(index, index + 1, context);
+  SetCursor(index, character, context);
 }
 
 void MoveCursorToEndOfSpan(int index, InputContext* context) {

@@ -49,6 +49,10 @@ void DeleteSpans(int start, int end, DeleteSpansOptions options, InputContext* c
 // The cursor is repaired.
 void DeleteSpan(int index, bool keep_deleted, InputContext* context);
 
+// Takes the place of a selection.
+void SetCursor(int index, int character, InputContext* context);
+// Typing goes on there: the span is the composing region alone.
+void ComposeSpan(int index, int character, InputContext* context);
 // Keeps the other end of a selection.
 void MoveCursorToEndOfSpan(int index, InputContext* context);
 

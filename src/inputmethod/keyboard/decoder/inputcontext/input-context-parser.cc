@@ -24,11 +24,6 @@ int LengthOfLastSpan(const InputContext& context) {
   return TextSpanCharLength(context.spans(context.spans_size() - 1));
 }
 
-void SetComposingSpan(int index, InputContext* context) {
-  context->set_start_of_composing_span_index(index);
-  context->set_end_of_composing_span_index(index + 1);
-}
-
 // Cuts the three texts of a request into spans, with the selection between them.
 void AddTexts(const ParseInputContextRequest& request, const LanguageUtilsInterface& language_utils,
               InputContext* context) {
@@ -208,12 +203,7 @@ void PlaceCursor(InputContext* context) {
     if (character == length) InsertCursorSpan(index + 1, context);
   } else if (index + 1 < context->spans_size() && !span.text().empty() &&
              !context->spans(index + 1).is_separator()) {
-    if (character != length) return;
-    SetComposingSpan(index + 1, context);
-    context->set_start_of_selection_span_index(index + 1);
-    context->set_start_of_selection_character_index(0);
-    context->set_end_of_selection_span_index(index + 1);
-    context->set_end_of_selection_character_index(0);
+    if (character == length) ComposeSpan(index + 1, 0, context);
   } else {
     InsertCursorSpan(index + 1, context);
   }
@@ -291,13 +281,7 @@ bool InputContextParser::ParseFromPreviousContext(const InputContext& previous,
                                                   InputContext* context) const {
   if (previous.spans().empty()) return false;
   *context = previous;
-  const int last = context->spans_size() - 1;
-  const int length = LengthOfLastSpan(*context);
-  SetComposingSpan(last, context);
-  context->set_start_of_selection_span_index(last);
-  context->set_start_of_selection_character_index(length);
-  context->set_end_of_selection_span_index(last);
-  context->set_end_of_selection_character_index(length);
+  ComposeSpan(context->spans_size() - 1, LengthOfLastSpan(*context), context);
   MergeAdjacentWordSpans(context);
   return language_utils_->FixPeriodsAndAbbreviations(context);
 }

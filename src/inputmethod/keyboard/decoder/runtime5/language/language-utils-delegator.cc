@@ -125,13 +125,8 @@ void LanguageUtilsDelegator::StartNewComposingSpan(InputContext* context,
   }
   if (add_separator && NeedsSeparatorAt(*context, end)) InsertAutoSeparator(end++, context);
   InsertEmptySpan(end, context);
-  context->set_start_of_composing_span_index(end);
-  context->set_end_of_composing_span_index(end + 1);
   if (IsStartOfSentence(*context, end)) context->mutable_spans(end)->set_starts_sentence(true);
-  context->set_start_of_selection_span_index(end);
-  context->set_start_of_selection_character_index(0);
-  context->set_end_of_selection_span_index(end);
-  context->set_end_of_selection_character_index(0);
+  ComposeSpan(end, 0, context);
 }
 
 bool LanguageUtilsDelegator::NeedsSeparatorAt(const InputContext& context, int end) const {

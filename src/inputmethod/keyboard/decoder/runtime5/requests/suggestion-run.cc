@@ -277,9 +277,7 @@ void AndroidDecoderWrapper::SuggestionRun::CommitTransliteration() {
   composing_text_ = ApplyCasing(text);
   changed_text_ = composing_text_ != span->text();
   span->set_text(composing_text_);
-  const int length = Utf8CodepointCount(composing_text_);
-  context_->set_start_of_selection_character_index(length);
-  context_->set_end_of_selection_character_index(length);
+  SetCursor(LastComposingSpanIndex(*context_), Utf8CodepointCount(composing_text_), context_);
   parts_.commit->Transform(context_);
 }
 

@@ -181,9 +181,7 @@ void WriteGroup(const SpanGroup& group, int candidate_index, TextSpan::Source so
     if (source == TextSpan::AUTO_CORRECTION) AddAlternatives(group.unit.spans(), span);
   }
   if (context->start_of_selection_span_index() == index && !HasSelection(*context)) {
-    const int length = TextSpanCharLength(*span);
-    context->set_start_of_selection_character_index(length);
-    context->set_end_of_selection_character_index(length);
+    SetCursor(index, TextSpanCharLength(*span), context);
   }
   if (source == TextSpan::GESTURE || source == TextSpan::AUTO_CORRECTION) {
     const int revertible = context->revertible_span_index();
@@ -290,13 +288,7 @@ bool StreamingDecoder::ApplyPartialCandidate(InputContext* context, int span_ind
   SplitTextSpan(span_index, length, context);
   const SpanGroup group = {candidate, SpanGroupsFromEnd(candidate), true, true};
   ApplyCandidateToSpan(group, candidate_index, source, context->mutable_spans(span_index));
-  context->set_start_of_composing_span_index(span_index + 1);
-  context->set_end_of_composing_span_index(span_index + 2);
-  const int end = TextSpanCharLength(context->spans(span_index + 1));
-  context->set_start_of_selection_span_index(span_index + 1);
-  context->set_end_of_selection_span_index(span_index + 1);
-  context->set_start_of_selection_character_index(end);
-  context->set_end_of_selection_character_index(end);
+  ComposeSpan(span_index + 1, TextSpanCharLength(context->spans(span_index + 1)), context);
   return true;
 }
 

@@ -73,13 +73,6 @@ void RefreshSource(TextSpan* span) {
   }
 }
 
-void SetCursor(int span, int character, InputContext* context) {
-  context->set_start_of_selection_span_index(span);
-  context->set_start_of_selection_character_index(character);
-  context->set_end_of_selection_span_index(span);
-  context->set_end_of_selection_character_index(character);
-}
-
 // The candidate that may correct the span, -1 for none. What the user has taken back or changed
 // himself stays as it is.
 int FindAutocorrection(const TextSpan& span) {
@@ -285,9 +278,7 @@ void CommitTransformer::CommitAtSeparator(InputContext* context) const {
       decoder_->AssignSpanLanguage(context, i);
     }
   }
-  context->set_start_of_composing_span_index(end);
-  context->set_end_of_composing_span_index(end + 1);
-  SetCursor(end, 0, context);
+  ComposeSpan(end, 0, context);
 }
 
 bool CommitTransformer::IsSentenceEndKey(int32_t codepoint) const {

@@ -28,11 +28,6 @@ constexpr std::string_view kPopDirectionalIsolate = "\u2069";
 
 bool IsDoubleQuote(int32_t c) { return c == '"' || c == 0xFF02; }
 
-void SetCursor(int character, InputContext* context) {
-  context->set_start_of_selection_character_index(character);
-  context->set_end_of_selection_character_index(character);
-}
-
 // The user has typed the span, though a rule may have changed it since.
 bool IsTypedSource(TextSpan::Source source) {
   switch (source) {
@@ -186,9 +181,7 @@ class KeyInsertion {
       context_->mutable_spans(index)->set_starts_sentence(true);
     }
     context_->set_end_of_composing_span_index(index + 1);
-    context_->set_start_of_selection_span_index(index);
-    context_->set_end_of_selection_span_index(index);
-    SetCursor(0, context_);
+    SetCursor(index, 0, context_);
   }
 
   void InsertIntoCursorSpan() {
@@ -210,7 +203,7 @@ class KeyInsertion {
     if (key_.touch_point.key_corrected()) {
       span->set_key_corrected_count(span->key_corrected_count() + 1);
     }
-    SetCursor(character + Utf8LengthInChars(inserted), context_);
+    SetCursor(cursor_span(), character + Utf8LengthInChars(inserted), context_);
     if (logger_ != nullptr && span->is_separator() && span->text() == " ") {
       logger_->LogSpaceCommitted(*span);
     }

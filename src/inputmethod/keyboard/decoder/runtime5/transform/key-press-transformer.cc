@@ -33,11 +33,6 @@ namespace {
 constexpr int64_t kDoubleSpaceMilliseconds = 1000;
 constexpr int32_t kApostrophe = 0x2019;  // the printed one
 
-void SetCursor(int character, InputContext* context) {
-  context->set_start_of_selection_character_index(character);
-  context->set_end_of_selection_character_index(character);
-}
-
 // A rule has changed the text of the span without adding a touch.
 void SetRewrittenText(std::string_view text, TextSpan* span) {
   TextSpanSetText(span, text, /*strip_zero_width_spaces=*/false);
@@ -267,7 +262,7 @@ class KeyPressTransformer::Rules {
     TextSpan* span = context_->mutable_spans(index);
     SetRewrittenText(text, span);
     if (span->source() != TextSpan::USER_EDIT) span->set_source(TextSpan::TAP);
-    SetCursor(TextSpanCharLength(*span), context_);
+    SetCursor(index, TextSpanCharLength(*span), context_);
     return true;
   }
 
@@ -285,7 +280,7 @@ class KeyPressTransformer::Rules {
     SetRewrittenText(rewritten, span);
     span->set_source(TextSpan::COMBINATION_RULE);
     span->clear_candidates();
-    SetCursor(TextSpanCharLength(*span), context_);
+    SetCursor(index, TextSpanCharLength(*span), context_);
     context_->set_revertible_span_index(-1);
     return true;
   }

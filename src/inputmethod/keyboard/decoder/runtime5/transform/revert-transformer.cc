@@ -71,15 +71,9 @@ bool RevertTransformer::Transform(InputContext* context) const {
   context->set_revertible_span_index(-1);
   if (context->spans(last).is_separator()) {
     InsertCursorSpan(last + 1, context);
-    return true;
+  } else {
+    ComposeSpan(last, TextSpanCharLength(context->spans(last)), context);
   }
-  const int length = TextSpanCharLength(context->spans(last));
-  context->set_start_of_composing_span_index(last);
-  context->set_end_of_composing_span_index(last + 1);
-  context->set_start_of_selection_span_index(last);
-  context->set_start_of_selection_character_index(length);
-  context->set_end_of_selection_span_index(last);
-  context->set_end_of_selection_character_index(length);
   return true;
 }
 

@@ -44,10 +44,7 @@ void PutCursor(int character, int old_length, int first_word, int last_word,
     }
     place = std::min(place, TextSpanCharLength(context->spans(span)));
   }
-  context->set_start_of_selection_span_index(span);
-  context->set_start_of_selection_character_index(place);
-  context->set_end_of_selection_span_index(span);
-  context->set_end_of_selection_character_index(place);
+  SetCursor(span, place, context);
 }
 
 // For languages whose own spaces part the words.

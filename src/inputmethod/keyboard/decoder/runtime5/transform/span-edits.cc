@@ -30,11 +30,9 @@ void KeepTypedKeys(TextSpan* span) {
 
 void KeepTypedKeysAtCursor(InputContext* context) {
   if (HasSelection(*context) || !IsCursorAtEndOfTypedSpan(*context)) return;
-  TextSpan* span = context->mutable_spans(context->end_of_selection_span_index());
-  KeepTypedKeys(span);
-  const int length = TextSpanCharLength(*span);
-  context->set_start_of_selection_character_index(length);
-  context->set_end_of_selection_character_index(length);
+  const int index = context->end_of_selection_span_index();
+  KeepTypedKeys(context->mutable_spans(index));
+  SetCursor(index, TextSpanCharLength(context->spans(index)), context);
 }
 
 bool IsPendingDictation(const TextSpan& span) {

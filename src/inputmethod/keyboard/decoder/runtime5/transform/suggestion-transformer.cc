@@ -218,9 +218,7 @@ void SuggestionTransformer::ApplySyllable(const DecodedCandidate& candidate,
     *rest->mutable_touch_data() = before.touch_data();
     rest->mutable_touch_data()->mutable_touch_points()->DeleteSubrange(0, num_points);
   }
-  context->set_start_of_composing_span_index(rest_index);
-  context->set_end_of_composing_span_index(rest_index + 1);
-  PutCursorAtEnd(rest_index, context);
+  ComposeSpan(rest_index, TextSpanCharLength(*rest), context);
   RecordSyllableModeUsage(rest_keys.empty() ? SyllableModeUsage::kPickedLast
                           : picked_again    ? SyllableModeUsage::kPickedAgain
                                             : SyllableModeUsage::kPicked);

@@ -124,8 +124,8 @@ void VoiceTransformer::SelectWord(InputContext* context) const {
 
 void VoiceTransformer::EndVoiceInput(InputContext* context) {
   if (!IsValidFor(*context)) return;
-  context->set_start_of_selection_span_index(context->end_of_selection_span_index());
-  context->set_start_of_selection_character_index(context->end_of_selection_character_index());
+  SetCursor(context->end_of_selection_span_index(), context->end_of_selection_character_index(),
+            context);
   CommitSpansBeforeCursor(context);
   const int64_t words = final_words_.exchange(0) + pending_words_.exchange(0);
   if (pelltrax_logger_ != nullptr) {
