@@ -20,43 +20,39 @@ ShiftMode Shifted(bool shifted) { return shifted ? SHIFT_MODE_NEXT : SHIFT_MODE_
 
 ShiftMode ComputeShiftMode(const LanguageUtilsInterface& language_utils,
                            const KeyboardRuntimeParams& params, const InputContext& context) {
+  using Params = KeyboardRuntimeParams;
   const int index = context.start_of_selection_span_index();
   const TextSpan& span = context.spans(index);
   VLOG(2) << "span text: ~" << span.text() << "~; start of sentence? " << span.starts_sentence();
-  const ShiftMode current = context.shift_mode();
+  if (!params.auto_capitalization()) VLOG(2) << "autocapitalization disabled";
+  const Params::CapsMode caps_mode =
+      params.auto_capitalization() ? params.caps_mode() : Params::CAPS_MODE_OFF;
+
   // A gesture begins with the capital, and its word comes later: do not take the capital away.
-  const bool awaits_gesture = span.source() == TextSpan::GESTURE && span.text().empty();
-  const TextSpan* const previous = index > 0 ? &context.spans(index - 1) : nullptr;
-
-  if (!params.auto_capitalization()) {
-    VLOG(2) << "autocapitalization disabled";
-    return awaits_gesture ? current : SHIFT_MODE_OFF;
+  if (span.source() == TextSpan::GESTURE && span.text().empty()) {
+    const TextSpan* const previous = index > 0 ? &context.spans(index - 1) : nullptr;
+    const bool after_word =
+        previous != nullptr && !previous->is_separator() && previous->source() != TextSpan::GESTURE;
+    const bool after_sentence = previous != nullptr && language_utils.EndsSentence(*previous) &&
+                                language_utils.EndsWithWordConnector(previous->text());
+    const bool needs_capital = (caps_mode == Params::CAPS_MODE_WORDS && after_word) ||
+                               (caps_mode == Params::CAPS_MODE_SENTENCES && after_sentence);
+    return needs_capital ? SHIFT_MODE_NEXT : context.shift_mode();
   }
-  const bool transliterated =
-      params.keyboard_mode() == KeyboardRuntimeParams::KEYBOARD_MODE_TRANSLITERATION &&
-      !span.transliteration().empty();
-  const bool at_start = context.start_of_selection_character_index() == 0 && !transliterated;
 
-  switch (params.caps_mode()) {
-    case KeyboardRuntimeParams::CAPS_MODE_CHARACTERS:
-      return awaits_gesture ? current : SHIFT_MODE_NEXT;
-    case KeyboardRuntimeParams::CAPS_MODE_WORDS:
-      if (awaits_gesture) {
-        const bool after_word = previous != nullptr && !previous->is_separator() &&
-                                previous->source() != TextSpan::GESTURE;
-        return after_word ? SHIFT_MODE_NEXT : current;
-      }
+  const bool transliterated = params.keyboard_mode() == Params::KEYBOARD_MODE_TRANSLITERATION &&
+                              !span.transliteration().empty();
+  const bool at_start = context.start_of_selection_character_index() == 0 && !transliterated;
+  switch (caps_mode) {
+    case Params::CAPS_MODE_CHARACTERS:
+      return SHIFT_MODE_NEXT;
+    case Params::CAPS_MODE_WORDS:
       return Shifted(at_start ||
                      (span.source() == TextSpan::GESTURE && IsCursorAtEndOfSpan(context, index)));
-    case KeyboardRuntimeParams::CAPS_MODE_SENTENCES:
-      if (awaits_gesture) {
-        const bool after_sentence = previous != nullptr && language_utils.EndsSentence(*previous) &&
-                                    language_utils.EndsWithWordConnector(previous->text());
-        return after_sentence ? SHIFT_MODE_NEXT : current;
-      }
+    case Params::CAPS_MODE_SENTENCES:
       return Shifted(at_start && span.starts_sentence());
     default:
-      return awaits_gesture ? current : SHIFT_MODE_OFF;
+      return SHIFT_MODE_OFF;
   }
 }
 
