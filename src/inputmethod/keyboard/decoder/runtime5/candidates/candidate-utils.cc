@@ -63,14 +63,26 @@ bool ReplaceCandidateText(const std::string& text, DecodedCandidate* candidate) 
   return true;
 }
 
-bool IsMultiWordCandidate(const DecodedCandidate& candidate) {
+int CountSpans(const DecodedCandidate& candidate) {
+  int spans = 0;
+  for (CandidateAlignmentIterator it(candidate, AlignmentEntry::ALIGNMENT_END); !it.done();
+       it.Next()) {
+    spans += it.spans();
+  }
+  return spans;
+}
+
+int CountSpanGroups(const DecodedCandidate& candidate) {
   int groups = 0;
   for (CandidateAlignmentIterator it(candidate, AlignmentEntry::ALIGNMENT_END); !it.done();
        it.Next()) {
-    if (it.spans() < 1 || it.count(AlignmentEntry::ALIGNMENT_END) < 1) continue;
-    if (++groups == 2) return true;
+    if (it.spans() > 0) groups += it.count(AlignmentEntry::ALIGNMENT_END);
   }
-  return false;
+  return groups;
+}
+
+bool IsMultiWordCandidate(const DecodedCandidate& candidate) {
+  return CountSpanGroups(candidate) >= 2;
 }
 
 bool HasMultiSpanGroup(const DecodedCandidate& candidate) {
@@ -82,11 +94,7 @@ bool HasMultiSpanGroup(const DecodedCandidate& candidate) {
 }
 
 void KeepLastSpanGroups(int count, DecodedCandidate* candidate) {
-  int groups = 0;
-  for (CandidateAlignmentIterator it(*candidate, AlignmentEntry::ALIGNMENT_END); !it.done();
-       it.Next()) {
-    if (it.spans() > 0) groups += it.count(AlignmentEntry::ALIGNMENT_END);
-  }
+  int groups = CountSpanGroups(*candidate);
   for (CandidateAlignmentIterator it(*candidate, AlignmentEntry::ALIGNMENT_END); !it.done();
        it.Next()) {
     if (it.spans() < 1) continue;  // a separator that the input lacks: none is wanted in front

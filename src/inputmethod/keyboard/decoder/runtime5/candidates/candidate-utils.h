@@ -42,6 +42,9 @@ bool RebuildAlignment(DecodedCandidate* candidate);
 // Gives the candidate its text in another case. A single word takes one of any length; false, and
 // nothing changes, when the text does not fit the alignment of several.
 bool ReplaceCandidateText(const std::string& text, DecodedCandidate* candidate);
+// How many spans it replaces, and in how many groups.
+int CountSpans(const DecodedCandidate& candidate);
+int CountSpanGroups(const DecodedCandidate& candidate);
 // It has two span groups or more.
 bool IsMultiWordCandidate(const DecodedCandidate& candidate);
 // One of its span groups covers several spans.

@@ -137,8 +137,7 @@ bool AndroidDecoderWrapper::CanReuseCandidates(const KeyboardDecoderRequest& req
   return !span.candidates().empty() &&
          std::none_of(span.candidates().begin(), span.candidates().end(),
                       [&](const DecodedCandidate& candidate) {
-                        return IsMultiWordCandidate(candidate) || HasMultiSpanGroup(candidate) ||
-                               utils.IsBlacklistedCandidate(candidate);
+                        return CountSpans(candidate) > 1 || utils.IsBlacklistedCandidate(candidate);
                       });
 }
 

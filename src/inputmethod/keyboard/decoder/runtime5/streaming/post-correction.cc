@@ -55,23 +55,6 @@ int CountWords(const DecodedCandidate& candidate) {
   return words;
 }
 
-int CountSpanGroups(const DecodedCandidate& candidate) {
-  int groups = 0;
-  for (CandidateAlignmentIterator it(candidate, AlignmentEntry::ALIGNMENT_END); !it.done();
-       it.Next()) {
-    if (it.spans() >= 1) groups += it.count(AlignmentEntry::ALIGNMENT_END);
-  }
-  return groups;
-}
-
-int CountSpans(const DecodedCandidate& candidate) {
-  int spans = 0;
-  for (const auto& entry : candidate.alignment()) {
-    if (entry.kind() == AlignmentEntry::ALIGNMENT_SPANS) spans += entry.count();
-  }
-  return spans;
-}
-
 // Cuts off the leading words that are as typed before, or too far back to be changed.
 void TrimToRecentSpans(const InputContext& context, int start, int window,
                        DecodedCandidate* candidate) {

@@ -120,8 +120,8 @@ void SuggestionTransformer::ApplyCandidate(int span_index, int candidate_index,
       cursor_span.text().empty() ? TextSpan::PREDICTION : TextSpan::SUGGESTION;
 
   const bool is_partial = candidate.partial_selection_length() > 0;
-  const bool covers_words_before = IsMultiWordCandidate(candidate) || HasMultiSpanGroup(candidate);
-  if (!before.text().empty() && (before.segment_id() == 0 || is_partial || covers_words_before)) {
+  if (!before.text().empty() &&
+      (before.segment_id() == 0 || is_partial || CountSpans(candidate) > 1)) {
     decoder_->ApplySpanResults(context, span_index, candidate_index, source, /*all_spans=*/true);
     const int last = LastComposingSpanIndex(*context);
     if (segmentation_ != nullptr && context->spans(last).text() == candidate.text()) {
