@@ -116,29 +116,25 @@ void PostCorrection::PostProcessCandidates(InputContext* context, Candidates* ca
   if (candidates->size() > 1) PruneCandidates(starts_sentence, composing_text, candidates);
   if (end - in_.run_start < 2 || candidates->empty()) return;
 
-  const bool corrects_earlier = MaybePostCorrect(*context, *candidates);
   int num_groups = 1;
-  if (corrects_earlier) {
+  int start = end - 1;
+  if (MaybePostCorrect(*context, *candidates)) {
     num_groups = CountSpanGroups((*candidates)[0]);
-  } else if (!in_.keeps_letters && IsGestureBehindLetters(*context, end - 1)) {
-    num_groups = 2;  // other words for both are offered all the same
-  }
-  const int num_spans = corrects_earlier ? CountSpans((*candidates)[0]) : 1;
-  context->set_start_of_composing_span_index(end - num_spans);
-  if (corrects_earlier) {
+    start = end - CountSpans((*candidates)[0]);
+    for (int i = start; i < end - 1; ++i) {
+      if (context->spans(i).is_separator()) context->mutable_spans(i)->set_segment_id(0);
+    }
     const auto is_completion = [](const DecodedCandidate& candidate) {
       return candidate.ends_with_word_piece();
     };
     candidates->erase(std::remove_if(candidates->begin() + 1, candidates->end(), is_completion),
                       candidates->end());
+  } else if (!in_.keeps_letters && IsGestureBehindLetters(*context, end - 1)) {
+    num_groups = 2;  // other words for both are offered all the same
   }
+  context->set_start_of_composing_span_index(start);
   for (DecodedCandidate& candidate : *candidates) KeepLastSpanGroups(num_groups, &candidate);
   RemoveDuplicateCandidates(candidates);
-  if (corrects_earlier && end - old_start < num_spans) {
-    for (int i = end - num_spans; i < end; ++i) {
-      if (context->spans(i).is_separator()) context->mutable_spans(i)->set_segment_id(0);
-    }
-  }
 }
 
 void PostCorrection::PriceEdits(const InputContext& context, Candidates* candidates) const {
