@@ -42,20 +42,12 @@ bool IsGestureSpan(const TextSpan& span) {
 }
 
 void StreamingRun::Restart(const InputContext& context) {
+  Drop();
   start_ = context.end_of_composing_span_index() - 1;
   touch_data_ = GetSpanTouchData(context.spans(start_));
-  span_ends_.clear();
-  skipped_space_ = 0;
-  frames_.clear();
 }
 
-void StreamingRun::Drop() {
-  start_ = 0;
-  touch_data_.Clear();
-  span_ends_.clear();
-  skipped_space_ = 0;
-  frames_.clear();
-}
+void StreamingRun::Drop() { *this = StreamingRun(); }
 
 bool StreamingRun::Advance(const InputContext& context, const Rules& rules) {
   std::optional<Continuation> continuation = Compare(context, rules);
