@@ -114,7 +114,6 @@ class DecoderResultsResponseUpdater {
   void AddResults();
   // Null when the result gives no candidate of its own.
   DecodedCandidate* AddResult(const DecodedCandidate& result, const std::string& text);
-  void AddPunctuation(const DecodedCandidate& result);
   void SetKind(const DecodedCandidate& result, DecodedCandidate* candidate) const;
   void ConsiderForCorrection(const DecodedCandidate& result, const std::string& text,
                              DecodedCandidate* candidate);

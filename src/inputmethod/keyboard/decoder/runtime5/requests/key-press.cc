@@ -135,10 +135,7 @@ KeyPressResponse AndroidDecoderWrapper::OnKeyPress(const KeyPressRequest& reques
 bool AndroidDecoderWrapper::HandleDelete(int repeat, DecoderResponseMetadata* metadata,
                                          InputContext* context) {
   if (parts_.autospace->DeleteAutospace(context)) return false;
-  if (parts_.revert->Transform(context)) {
-    context->set_revertible_span_index(-1);
-    return true;
-  }
+  if (parts_.revert->Transform(context)) return true;
   if (!HandleWordDelete(repeat, metadata, context)) {
     const int count = NumCodepointsInLastCharacter(*context);
     VLOG(2) << "HandleCharacterDelete: " << count << " codepoints to delete";
@@ -221,8 +218,6 @@ ScrubDeleteResponse AndroidDecoderWrapper::OnScrubDelete(const ScrubDeleteReques
   DecoderResponseMetadata* const metadata = response.mutable_metadata();
   parts_.deletion->Transform(context, 0);
   AskForMoreText(*context, metadata);
-  context->set_revertible_span_index(-1);
-  context->clear_revertible_shift_mode();
   LearnFromInputContextChange(*edit.before, context);
   CommitUserHistory(*context, /*release_blacklisted=*/false, metadata);
   SettleEdit(context);

@@ -154,8 +154,7 @@ class KeyInsertion {
     const bool follows_separator =
         span->is_separator() || language_.IsSeparator(NthCodepointFromEnd(span->text(), 0));
     const bool is_text_key =
-        key_.has_text() && !key_.has_letters_as_text &&
-        (!key_.touch_point.has_tapped_code() || key_.code == kTextKeyCode);
+        key_.has_text() && !key_.has_letters_as_text && !key_.touch_point.has_tapped_code();
     if (!follows_separator && !is_text_key && !key_.is_separator &&
         (span->segment_id() != 0 || IsTypedSource(span->source()))) {
       return;
