@@ -84,12 +84,9 @@ bool LanguageUtilsDelegator::IsLanguageLevelBelow3ForIndex(int locale_id) const 
 
 // Changes of the text
 
-void LanguageUtilsDelegator::InsertAutoSpaceBeforeComposing(int* start, int* end,
+void LanguageUtilsDelegator::InsertAutoSpaceBeforeComposing(int index,
                                                             InputContext* context) const {
-  if (!NeedsAutoSpace(*context, *start)) return;
-  InsertAutoSeparator(*start, context);
-  *start = context->start_of_composing_span_index();
-  *end = context->end_of_composing_span_index();
+  if (NeedsAutoSpace(*context, index)) InsertAutoSeparator(index, context);
 }
 
 bool LanguageUtilsDelegator::NeedsAutoSpace(const InputContext& context, int start) const {

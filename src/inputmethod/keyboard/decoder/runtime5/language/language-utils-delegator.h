@@ -86,7 +86,7 @@ class LanguageUtilsDelegator : public LanguageUtilsInterface {
   bool EndsSentence(const TextSpan& span) const override;
   void UpdateSentenceStarts(InputContext* context, int index) const override;
   bool FixPeriodsAndAbbreviations(InputContext* context) const override;
-  void InsertAutoSpaceBeforeComposing(int* start, int* end, InputContext* context) const override;
+  void InsertAutoSpaceBeforeComposing(int index, InputContext* context) const override;
   void StartNewComposingSpan(InputContext* context, bool add_separator) const override;
   bool UsesWordSeparators() const override;
   bool UsesEmptyAutoSeparators() const override;

@@ -66,12 +66,8 @@ TEST_F(LanguageUtilsDelegatorTest, PutsASpaceWhereWordsRunTogether) {
   for (const auto& c : kCases) {
     const LanguageUtilsDelegator languages(Make(c.language));
     InputContext context = ContextOf(c.before);
-    int start = context.start_of_composing_span_index();
-    int end = context.end_of_composing_span_index();
-    languages.InsertAutoSpaceBeforeComposing(&start, &end, &context);
+    languages.InsertAutoSpaceBeforeComposing(context.start_of_composing_span_index(), &context);
     EXPECT_EQ(LineOf(context), c.after) << c.language;
-    EXPECT_EQ(start, context.start_of_composing_span_index());
-    EXPECT_EQ(end, context.end_of_composing_span_index());
   }
 }
 
@@ -83,11 +79,10 @@ TEST_F(LanguageUtilsDelegatorTest, LeavesWhatTheUserWroteOverASpace) {
   FlagGuards guards;
   guards.add_guards(FlagGuards::GUARD_OVERWRITTEN_SPACES);
   SetFlagGuards(guards);
-  int start = 2, end = 3;
-  languages.InsertAutoSpaceBeforeComposing(&start, &end, &context);
+  languages.InsertAutoSpaceBeforeComposing(2, &context);
   EXPECT_EQ(LineOf(context), "hello|,|[world^]");
   SetFlagGuards(FlagGuards());
-  languages.InsertAutoSpaceBeforeComposing(&start, &end, &context);
+  languages.InsertAutoSpaceBeforeComposing(2, &context);
   EXPECT_EQ(LineOf(context), "hello|,| |[world^]");
 }
 

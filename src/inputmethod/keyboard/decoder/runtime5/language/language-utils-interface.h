@@ -102,10 +102,9 @@ class LanguageUtilsInterface {
 
   // Spaces between words. The two operations work on all languages together only.
 
-  // Parts the composing region from the word before, where they would run together. `start` is the
-  // region's first span; with a space before it, both places move along.
-  virtual void InsertAutoSpaceBeforeComposing(int* start, int* end,
-                                              InputContext* context) const = 0;
+  // Parts the word at `index`, which is being composed, from the one before, where they would run
+  // together.
+  virtual void InsertAutoSpaceBeforeComposing(int index, InputContext* context) const = 0;
   // Ends the composing region and puts the cursor into an empty one behind it, on request with a
   // space between where words need one.
   virtual void StartNewComposingSpan(InputContext* context, bool add_separator) const = 0;

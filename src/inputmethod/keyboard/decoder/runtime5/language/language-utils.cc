@@ -383,7 +383,7 @@ class LanguageUtils : public LanguageUtilsInterface {
 
   // Spaces between words: those that join all languages do the work.
 
-  void InsertAutoSpaceBeforeComposing(int*, int*, InputContext*) const override {}
+  void InsertAutoSpaceBeforeComposing(int, InputContext*) const override {}
   void StartNewComposingSpan(InputContext*, bool) const override {}
   bool UsesWordSeparators() const override { return params_.uses_word_separators(); }
   bool UsesEmptyAutoSeparators() const override { return params_.uses_empty_auto_separators(); }

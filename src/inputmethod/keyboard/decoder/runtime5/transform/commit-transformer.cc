@@ -164,12 +164,12 @@ void CommitTransformer::CommitGestureSpan(InputContext* context) const {
   }
   decoder_->ApplySpanResults(context, last, 0, TextSpan::GESTURE,
                              decoding_context_->auto_correction());
-  start = context->start_of_composing_span_index();
-  int end = context->end_of_composing_span_index();
-  // Where it goes on from typed letters, they stand where the user put them.
-  if (start == end - 1) language_utils_->InsertAutoSpaceBeforeComposing(&start, &end, context);
-
   last = LastComposingSpanIndex(*context);
+  // Where it goes on from typed letters, they stand where the user put them.
+  if (context->start_of_composing_span_index() == last) {
+    language_utils_->InsertAutoSpaceBeforeComposing(last, context);
+    last = LastComposingSpanIndex(*context);
+  }
   TextSpan* word = context->mutable_spans(last);
   if (language_utils_->IsStartOfSentence(*context, last)) word->set_starts_sentence(true);
   if (word->starts_sentence()) word->mutable_original_span()->set_starts_sentence(true);
@@ -187,34 +187,33 @@ void CommitTransformer::CommitGestureSpan(InputContext* context) const {
 
 // Parts the word that was just begun from a decoded one before it, or from punctuation behind that.
 void CommitTransformer::InsertAutospaceBeforeLastSpan(InputContext* context) const {
-  int end = context->end_of_composing_span_index();
-  int start = end - 1;
-  if (context->spans(start).source() == TextSpan::USER_EDIT) return;  // it was there before
-  if (start < 1 || !language_utils_->StartsWithWordCharacter(
-                       context->spans(start).text(), FindRecentSpanLanguage(*context, start))) {
+  const int index = LastComposingSpanIndex(*context);
+  if (context->spans(index).source() == TextSpan::USER_EDIT) return;  // it was there before
+  if (index < 1 || !language_utils_->StartsWithWordCharacter(
+                       context->spans(index).text(), FindRecentSpanLanguage(*context, index))) {
     return;
   }
-  const TextSpan& before = context->spans(start - 1);
+  const TextSpan& before = context->spans(index - 1);
   const bool is_mark =
       before.is_separator() && language_utils_->EndsWithWordConnector(before.text());
   if (is_mark && before.source() == TextSpan::VOICE_IME) {
     // The user wants no space there, or goes on in a number or an address.
-    if (IsSpaceUnwantedBefore(*context, start) || TextSpanContainsPeriod(context->spans(start))) {
+    if (IsSpaceUnwantedBefore(*context, index) || TextSpanContainsPeriod(context->spans(index))) {
       return;
     }
   } else if (TextSpanIsWholeWord(before)) {
-    language_utils_->InsertAutoSpaceBeforeComposing(&start, &end, context);
+    language_utils_->InsertAutoSpaceBeforeComposing(index, context);
     return;
   } else {
-    if (start < 2 || !is_mark) return;
-    const TextSpan& word_before = context->spans(start - 2);
+    if (index < 2 || !is_mark) return;
+    const TextSpan& word_before = context->spans(index - 2);
     const bool is_latest = word_before.segment_id() == context->segment_counter();
     if (!is_latest || (word_before.source() != TextSpan::VOICE_IME &&
                        word_before.source() != TextSpan::GESTURE)) {
       return;
     }
   }
-  language_utils_->InsertAutoSpaceBeforeComposing(&start, &end, context);
+  language_utils_->InsertAutoSpaceBeforeComposing(index, context);
 
   // With the space the word may start a sentence.
   const int last = LastComposingSpanIndex(*context);

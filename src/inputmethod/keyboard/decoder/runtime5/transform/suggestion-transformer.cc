@@ -103,9 +103,8 @@ void SuggestionTransformer::Transform(InputContext* context, int candidate_id) c
                              context->start_of_composing_span_index() > position->span;
   if (!rest_is_typed) SplitSentenceEnd(candidate.locale_id(), context);
   if (candidate.kind() != DecodedCandidate::KIND_TYPED_TEXT) {
-    int start = context->start_of_composing_span_index();
-    int end = context->end_of_composing_span_index();
-    language_utils_->InsertAutoSpaceBeforeComposing(&start, &end, context);
+    language_utils_->InsertAutoSpaceBeforeComposing(context->start_of_composing_span_index(),
+                                                    context);
   }
   if (rest_is_typed) return;
   language_utils_->StartNewComposingSpan(context, decoding_context_->auto_space_after_suggestion());

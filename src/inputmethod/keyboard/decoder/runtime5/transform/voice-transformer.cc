@@ -262,8 +262,7 @@ void VoiceTransformer::ApplyPiece(const std::string& piece, const StreamingTextS
   span->mutable_voice_info()->set_locale(streaming_span.locale());
   if (is_first) {
     if (streaming_span.is_final()) AddAlternatives(streaming_span, span);
-    int start = index, end = index + 1;
-    language_utils_->InsertAutoSpaceBeforeComposing(&start, &end, context);
+    language_utils_->InsertAutoSpaceBeforeComposing(index, context);
     index = LastComposingSpanIndex(*context);
   }
   UpdateFlags(index, context);
