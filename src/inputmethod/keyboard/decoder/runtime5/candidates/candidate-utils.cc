@@ -261,35 +261,16 @@ std::map<int32_t, float> PredictNextCode(const Candidates& candidates, bool by_f
 
 namespace {
 
-// One of them is the beginning of the other.
-bool AgreeFromStart(SpanView a, SpanView b) {
-  const size_t common = std::min(a.size(), b.size());
-  return std::equal(a.begin(), a.begin() + common, b.begin(),
-                    [](const TextSpan* x, const TextSpan* y) { return x->text() == y->text(); });
-}
-
-bool PrecedingTextsAgree(const InputContext& old_context, const InputContext& new_context) {
-  const SpanView a = TextsBeforeComposing(old_context);
-  const SpanView b = TextsBeforeComposing(new_context);
-  const size_t common = std::min(a.size(), b.size());
-  return AgreeFromStart(a.last(common), b.last(common));
-}
-
-// `lenient`: the old text may have a space more, or a space and what is being composed now.
-bool FollowingTextsAgree(const InputContext& old_context, const InputContext& new_context,
-                         bool lenient) {
-  const SpanView a = TextsFollowingComposing(old_context);
-  const SpanView b = TextsFollowingComposing(new_context);
-  if (AgreeFromStart(a, b)) return true;
-  if (!lenient || a.empty() || a[0]->text() != " ") return false;
-  if (AgreeFromStart(a.subspan(1), b)) return true;
-  return a.size() >= 2 && a[1]->text() == GetComposingText(new_context) &&
-         AgreeFromStart(a.subspan(2), b);
+std::vector<std::string_view> TextsOf(SpanView spans) {
+  std::vector<std::string_view> texts;
+  for (const TextSpan* span : spans) texts.push_back(span->text());
+  return texts;
 }
 
 }  // namespace
 
 bool IsComposingOnlyEdit(const InputContext& old_context, const InputContext& new_context) {
+  if (old_context.spans().empty() || new_context.spans().empty()) return false;
   const bool selection = HasSelection(old_context);
   const std::string old_text =
       selection ? GetSelectedText(old_context) : GetComposingText(old_context);
@@ -297,8 +278,20 @@ bool IsComposingOnlyEdit(const InputContext& old_context, const InputContext& ne
       selection ? GetSelectedText(new_context) : GetComposingText(new_context);
   if (old_text == new_text) return false;
   if (selection ? old_text.find(' ') != old_text.npos : old_text.empty()) return false;
-  return FollowingTextsAgree(old_context, new_context, !selection) &&
-         PrecedingTextsAgree(old_context, new_context);
+
+  // What only one of them has, where the other was cut, would seem to be new or taken back.
+  if (old_context.spans(0).at_cut_edge() != new_context.spans(0).at_cut_edge() ||
+      old_context.spans().rbegin()->at_cut_edge() != new_context.spans().rbegin()->at_cut_edge() ||
+      TextsOf(TextsBeforeComposing(old_context)) != TextsOf(TextsBeforeComposing(new_context))) {
+    return false;
+  }
+  std::vector<std::string_view> following = TextsOf(TextsFollowingComposing(old_context));
+  const std::vector<std::string_view> now = TextsOf(TextsFollowingComposing(new_context));
+  for (const std::string_view extra : {std::string_view(" "), std::string_view(new_text)}) {
+    if (selection || following.size() <= now.size() || following.front() != extra) break;
+    following.erase(following.begin());
+  }
+  return following == now;
 }
 
 }  // namespace decoder

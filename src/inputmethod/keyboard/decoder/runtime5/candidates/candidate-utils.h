@@ -94,7 +94,8 @@ void CopyHypothesisAttributes(const fst::FstDecoderHypothesis& hypothesis,
 std::map<int32_t, float> PredictNextCode(const Candidates& candidates, bool by_first_code,
                                          const std::function<int32_t(int32_t)>& normalize);
 
-// Whether nothing but the composing text, or the selected word, differs between two contexts.
+// Whether nothing but the composing text, or the selected word, differs between two contexts. The
+// old one may have a space more behind it, or a space and what is being composed now.
 bool IsComposingOnlyEdit(const InputContext& old_context, const InputContext& new_context);
 
 }  // namespace decoder

@@ -138,15 +138,19 @@ TEST(CandidateUtilsTest, RecognisesEditsOfTheComposingWord) {
       {Context({"a", " ", "teh", " ", "b"}, 2, 3), Context({"a", " ", "the", " ", "b"}, 2, 3),
        true},
       {Context({"a", " ", "teh"}, 2, 3), Context({"a", " ", "teh"}, 2, 3), false},
-      {Context({"a", " ", "teh"}, 2, 3), Context({" ", "the"}, 1, 2), true},  // cut
+      {Context({"a", " ", "teh"}, 2, 3), Context({" ", "the"}, 1, 2), false},
       {Context({"x", " ", "teh"}, 2, 3), Context({"a", " ", "the"}, 2, 3), false},
       {Context({"teh", " ", "b"}, 0, 1), Context({"the", "b"}, 0, 1), true},
       {Context({"teh", " ", "b"}, 0, 1), Context({"the", "c"}, 0, 1), false},
+      {Context({"teh", " ", "the", " ", "b"}, 0, 1), Context({"the", " ", "b"}, 0, 1), true},
       {Context({""}, 0, 1), Context({"the"}, 0, 1), false},
   };
   for (const auto& c : kCases) {
     EXPECT_EQ(IsComposingOnlyEdit(c.before, c.after), c.composing_only)
         << c.before.ShortDebugString() << " to " << c.after.ShortDebugString();
+    InputContext cut = c.after;
+    cut.mutable_spans(0)->set_at_cut_edge(true);
+    EXPECT_FALSE(IsComposingOnlyEdit(c.before, cut)) << cut.ShortDebugString();
   }
 }
 

@@ -24,22 +24,6 @@ void DropInvalidContext(ParseInputContextRequest* request) {
   request->clear_input_context();
 }
 
-// Whether the same text stands on both sides of what is being composed, but for a space, or a space
-// and what is being composed now. Where one text was cut and the other goes on, or is another one,
-// all that only one of them has would seem to be new or taken back.
-bool HaveSameSurroundings(const InputContext& before, const InputContext& after) {
-  if (before.spans().empty() || after.spans().empty()) return false;
-  if (before.spans(0).at_cut_edge() != after.spans(0).at_cut_edge() ||
-      before.spans().rbegin()->at_cut_edge() != after.spans().rbegin()->at_cut_edge() ||
-      JoinTexts(TextsBeforeComposing(before)) != JoinTexts(TextsBeforeComposing(after))) {
-    return false;
-  }
-  const std::string following = JoinTexts(TextsFollowingComposing(before));
-  const std::string following_now = JoinTexts(TextsFollowingComposing(after));
-  return following == following_now || following == " " + following_now ||
-         following == " " + GetComposingText(after) + following_now;
-}
-
 // Whether the word that was being typed is still there: its field was only entered anew.
 bool IsWordStillThere(const InputContext& parsed, InputContextStoreInterface* store) {
   const std::string word = GetComposingText(parsed);
@@ -103,9 +87,7 @@ void AndroidDecoderWrapper::LearnFromParsedText(const ParseInputContextRequest& 
         !experiment_params_.Get()->use_request_context_for_learning()) {
       last = &aborted;
     }
-    if (HaveSameSurroundings(*last, *parsed) && IsComposingOnlyEdit(*last, *parsed)) {
-      LearnFromInputContextChange(*last, parsed);
-    }
+    if (IsComposingOnlyEdit(*last, *parsed)) LearnFromInputContextChange(*last, parsed);
   } else if (IsWordStillThere(*parsed, parts_.context_store.get())) {
     may_go_on = true;
   } else {
