@@ -174,16 +174,6 @@ void KeepDeletedTouchPoints(int start, int end, TextSpan* span) {
   }
 }
 
-// A selection that starts behind a word does not touch that word.
-void MoveSelectionStartBeforeText(InputContext* context) {
-  const int index = context->start_of_selection_span_index();
-  const int length = TextSpanCharLength(context->spans(index));
-  if (index < context->end_of_selection_span_index() && length > 0 &&
-      context->start_of_selection_character_index() >= length) {
-    SetSelectionStart(index + 1, 0, context);
-  }
-}
-
 // Cuts the spans so that the selection covers whole ones.
 void SplitAtSelection(InputContext* context) {
   if (IsSelectionEndInsideSpan(*context)) {
@@ -367,13 +357,28 @@ void MergeFollowingSpans(int index, int count, bool keep_last_candidates, InputC
   }
 }
 
+void FitSelectionToSpans(InputContext* context) {
+  if (!HasSelection(*context) || !IsValidFor(*context)) return;
+  const int end = context->end_of_selection_span_index();
+  if (end > context->start_of_selection_span_index() &&
+      context->end_of_selection_character_index() == 0 && !context->spans(end).text().empty()) {
+    SetSelectionEnd(end - 1, TextSpanCharLength(context->spans(end - 1)), context);
+  }
+  const int start = context->start_of_selection_span_index();
+  const int length = TextSpanCharLength(context->spans(start));
+  if (start < context->end_of_selection_span_index() && length > 0 &&
+      context->start_of_selection_character_index() == length) {
+    SetSelectionStart(start + 1, 0, context);
+  }
+}
+
 void DeleteSelectedText(bool keep_deleted, InputContext* context) {
   if (!HasSelection(*context) || !IsValidFor(*context)) return;
   if (context->end_of_selection_character_index() == 0 &&
       !context->spans(context->end_of_selection_span_index()).text().empty()) {
     return;
   }
-  MoveSelectionStartBeforeText(context);
+  FitSelectionToSpans(context);
 
   const int index = context->start_of_selection_span_index();
   const int character = context->start_of_selection_character_index();

@@ -63,6 +63,8 @@ void SplitTextSpan(int index, int character, InputContext* context);
 // Joins the next `count` spans to the span, which takes the last one's candidates if asked to.
 void MergeFollowingSpans(int index, int count, bool keep_last_candidates, InputContext* context);
 
+// Draws the ends of a selection off the spans that they only touch.
+void FitSelectionToSpans(InputContext* context);
 // Leaves a cursor where typing can go on. Nothing happens without a selection.
 void DeleteSelectedText(bool keep_deleted, InputContext* context);
 

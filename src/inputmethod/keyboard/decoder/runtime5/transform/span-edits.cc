@@ -39,22 +39,5 @@ bool IsPendingDictation(const TextSpan& span) {
   return span.source() == TextSpan::VOICE_IME && span.segment_id() == 0;
 }
 
-void FitSelectionToSpans(InputContext* context) {
-  if (!HasSelection(*context) || !IsValidFor(*context)) return;
-  const int end = context->end_of_selection_span_index();
-  if (end > context->start_of_selection_span_index() &&
-      context->end_of_selection_character_index() == 0 && !context->spans(end).text().empty()) {
-    context->set_end_of_selection_span_index(end - 1);
-    context->set_end_of_selection_character_index(TextSpanCharLength(context->spans(end - 1)));
-  }
-  const int start = context->start_of_selection_span_index();
-  const int length = TextSpanCharLength(context->spans(start));
-  if (start < context->end_of_selection_span_index() && length > 0 &&
-      context->start_of_selection_character_index() == length) {
-    context->set_start_of_selection_span_index(start + 1);
-    context->set_start_of_selection_character_index(0);
-  }
-}
-
 }  // namespace decoder
 }  // namespace keyboard

@@ -26,9 +26,6 @@ void KeepTypedKeysAtCursor(InputContext* context);
 // Whether the span holds dictated text that the next update replaces.
 bool IsPendingDictation(const TextSpan& span);
 
-// Draws the ends of a selection off the spans that they only touch.
-void FitSelectionToSpans(InputContext* context);
-
 }  // namespace decoder
 }  // namespace keyboard
 
