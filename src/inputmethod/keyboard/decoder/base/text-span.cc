@@ -37,6 +37,11 @@ bool TextSpanIsEmpty(const TextSpan& span) {
   return span.text().empty() && span.touch_data().touch_points().empty();
 }
 
+bool TextSpanIsAutomaticSpace(const TextSpan& span) {
+  return TextSpanIsAllWhitespace(span) && (span.source() == TextSpan::AUTO_GENERATED ||
+                                           span.source() == TextSpan::AUTOSPACE_AFTER_PUNCTUATION);
+}
+
 bool TextSpanIsSingleSpaceKey(const TextSpan& span) {
   const TouchData& touch_data = span.touch_data();
   return !touch_data.is_gesture() && touch_data.touch_points_size() == 1 &&

@@ -24,6 +24,8 @@ void TextSpanSetText(TextSpan* span, std::string_view text, bool strip_zero_widt
 bool TextSpanIsAllWhitespace(const TextSpan& span);
 // Has neither text nor touch points.
 bool TextSpanIsEmpty(const TextSpan& span);
+// Came by itself behind a word or a punctuation mark.
+bool TextSpanIsAutomaticSpace(const TextSpan& span);
 // Was typed by one tap on the space key.
 bool TextSpanIsSingleSpaceKey(const TextSpan& span);
 // Was entered at once: glided, picked or dictated. What follows it gets a blank.

@@ -35,9 +35,11 @@ TEST(TextSpanTest, JudgesTexts) {
       {"😀.", 2, false, false, false, true},
   };
   for (const auto& c : kCases) {
-    const TextSpan span = SpanOf(c.text);
+    TextSpan span = SpanOf(c.text);
+    span.set_source(TextSpan::AUTOSPACE_AFTER_PUNCTUATION);
     EXPECT_EQ(TextSpanCharLength(span), c.length) << c.text;
     EXPECT_EQ(TextSpanIsAllWhitespace(span), c.whitespace) << c.text;
+    EXPECT_EQ(TextSpanIsAutomaticSpace(span), c.whitespace) << c.text;
     EXPECT_EQ(TextSpanContainsPeriod(span), c.period) << c.text;
     EXPECT_EQ(TextSpanHasNoSpaceScriptChar(span), c.no_space_script) << c.text;
     EXPECT_EQ(span.is_emoji(), c.emoji) << c.text;

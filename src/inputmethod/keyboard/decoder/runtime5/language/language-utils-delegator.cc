@@ -13,15 +13,6 @@
 
 namespace keyboard {
 namespace decoder {
-namespace {
-
-// Came by itself behind a word or a punctuation mark.
-bool IsAutomaticSpace(const TextSpan& span) {
-  return span.source() == TextSpan::AUTOSPACE_AFTER_PUNCTUATION ||
-         (span.source() == TextSpan::AUTO_GENERATED && TextSpanIsAllWhitespace(span));
-}
-
-}  // namespace
 
 bool IsSeparatorWithEmptyText(const TextSpan& span) {
   return span.is_separator() && span.text().empty();
@@ -102,7 +93,7 @@ bool LanguageUtilsDelegator::NeedsAutoSpace(const InputContext& context, int sta
   }
   // The user has written over the space that was there, and means it.
   if (FlagGuardEnabled(FlagGuards::GUARD_OVERWRITTEN_SPACES) && before.has_original_span() &&
-      IsAutomaticSpace(before.original_span())) {
+      TextSpanIsAutomaticSpace(before.original_span())) {
     return false;
   }
   return !TextStartsWithEmoji(before.text()) || !TextStartsWithEmoji(text);

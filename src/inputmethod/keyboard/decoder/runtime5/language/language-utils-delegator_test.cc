@@ -74,8 +74,9 @@ TEST_F(LanguageUtilsDelegatorTest, PutsASpaceWhereWordsRunTogether) {
 TEST_F(LanguageUtilsDelegatorTest, LeavesWhatTheUserWroteOverASpace) {
   const LanguageUtilsDelegator languages(Make("en"));
   InputContext context = ContextOf("hello|,|[world^]");
-  context.mutable_spans(1)->mutable_original_span()->set_source(
-      TextSpan::AUTOSPACE_AFTER_PUNCTUATION);
+  TextSpan* const overwritten = context.mutable_spans(1)->mutable_original_span();
+  overwritten->set_source(TextSpan::AUTOSPACE_AFTER_PUNCTUATION);
+  overwritten->set_text(" ");
   FlagGuards guards;
   guards.add_guards(FlagGuards::GUARD_OVERWRITTEN_SPACES);
   SetFlagGuards(guards);

@@ -116,11 +116,7 @@ class KeyInsertion {
         language_.IsWordCharacter(key_.code, FindRecentSpanLanguage(*context_, index))) {
       return;
     }
-    const TextSpan& space = context_->spans(index - 1);
-    if (space.text() != " " || (space.source() != TextSpan::AUTOSPACE_AFTER_PUNCTUATION &&
-                                space.source() != TextSpan::AUTO_GENERATED)) {
-      return;
-    }
+    if (!TextSpanIsAutomaticSpace(context_->spans(index - 1))) return;
     if (params_.quotation_mark_spacing() && IsDoubleQuote(key_.code) &&
         HasEvenNumberOfQuotations(*context_, key_.code)) {
       VLOG(3) << "Odd # quotations -> beginning quote. Keep space.";
