@@ -114,11 +114,9 @@ class Typist {
   // Words that are typed are words for the session, too.
   std::string CheckTypedLetter() const {
     const InputContext context = client_.context();
-    const SpanView spans = GetTextSpanTextsBeforeCursor(context);
-    const auto span = std::find_if(spans.rbegin(), spans.rend(),
-                                   [](const TextSpan* span) { return !span->text().empty(); });
-    const bool is_wrong = span != spans.rend() && (*span)->is_separator() &&
-                          !ContainsChineseOrJapanese((*span)->text());
+    const TextSpan* const span = GetLastWordSpanBeforeCursor(context);
+    const bool is_wrong =
+        span != nullptr && span->is_separator() && !ContainsChineseOrJapanese(span->text());
     return is_wrong ? "a typed letter is in a separator" : "";
   }
 

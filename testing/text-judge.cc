@@ -285,8 +285,9 @@ std::string TextJudge::AfterPickFor(size_t start, size_t end, const Text& old,
     }
   }
   std::string error = Expect(Joined(before, ends), text.substr(end), now);
-  if (!error.empty() && picked.back() == '.' && text[end] == '.') ++end;  // it was picked before
-  if (!error.empty()) error = Expect(Joined(before, ends), text.substr(end), now);
+  if (!error.empty() && picked.back() == '.' && text[end] == '.') {  // it was picked before
+    error = Expect(Joined(before, ends), text.substr(++end), now);
+  }
   if (!error.empty() && end <= old.before.size()) {  // the user has gone on typing behind it
     error = Expect(Joined(before, {old.before.substr(end)}), old.after, now);
   }
@@ -484,10 +485,9 @@ void TextJudge::Note(const std::string& plain, const Text& now) {
   // between.
   const std::string text = now.before + now.selected;
   for (size_t at = 0; at < text.size(); ++at) {
-    const bool goes_on = at + after < text_.size();
-    if (goes_on && text_[at] == text[at]) continue;
-    if (goes_on && text_[at] == ' ' && text[at] != ' ') Replace(at, at + 1, "", kOwn);
-    if (at + after < text_.size() && text_[at] == text[at]) continue;
+    const auto has = [&](char c) { return at + after < text_.size() && text_[at] == c; };
+    if (has(' ') && text[at] != ' ') Replace(at, at + 1, "", kOwn);
+    if (has(text[at])) continue;
     Replace(at, at + (text_.size() == now.all().size()), text.substr(at, 1), kOwn);
   }
   // What a word that was entered at once is joined with becomes a part of it.
