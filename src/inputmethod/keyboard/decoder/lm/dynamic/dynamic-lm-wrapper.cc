@@ -1,11 +1,13 @@
 #include "inputmethod/keyboard/decoder/lm/dynamic/dynamic-lm-wrapper.h"
 
 #include <algorithm>
+#include <limits>
 #include <string_view>
 #include <utility>
 #include <vector>
 
 #include "absl/strings/str_cat.h"
+#include "absl/strings/str_join.h"
 #include "base/logging.h"
 #include "i18n/utf8/unicode_property.h"
 #include "inputmethod/keyboard/decoder/lm/dynamic/twiddler-dynamic-lm.h"
@@ -32,6 +34,29 @@ void ForEachWord(const Ngram& ngram, const Visitor& visit) {
   for (const std::string& word : keyboard::lm::SplitWords(term, /*split_chinese=*/false)) {
     visit(word, context);
     absl::StrAppend(&context, " ", word);
+  }
+}
+
+// A term takes its words along, but for those that were also met without it.
+void RemoveTerm(const Ngram& ngram, DynamicLm* model) {
+  std::vector<std::string> words, contexts;
+  int32_t count = std::numeric_limits<int32_t>::max();  // of the term
+  ForEachWord(ngram, [&](std::string_view word, std::string_view) {
+    const size_t length = std::min<size_t>(words.size(), model->max_ngram_order() - 1);
+    contexts.push_back(absl::StrJoin(words.end() - length, words.end(), " "));
+    words.emplace_back(word);
+    count = std::min(count, model->GetNgramCount(word, contexts.back()));
+  });
+  // An n-gram counts as often as all that it begins: the term was among them.
+  for (size_t i = words.size(); i-- > 0;) {
+    const int32_t others = model->GetNgramCount(words[i], contexts[i]) - count;
+    model->SetNgram(words[i], contexts[i], others, model->GetTermTimestamp(words[i]));
+  }
+  for (size_t i = 1; i < words.size(); ++i) {
+    const int64_t times = std::count(words.begin() + 1, words.end(), words[i]);
+    if (model->GetNgramCount(words[i], "") <= times * count) {
+      model->SetNgram(words[i], "", 0, /*time=*/0);
+    }
   }
 }
 
@@ -121,18 +146,10 @@ void DynamicLmWrapper::SetNgram(const DynamicLmSetNgramRequest& request) {
   if (shared == nullptr) return;
   const SharedDynamicLm::Access model = shared->Lock();
   const Ngram& ngram = request.ngram();
-  const auto set = [&](std::string_view word, std::string_view context) {
-    model->SetNgram(word, context, ngram.count(), static_cast<uint32_t>(ngram.time()));
-  };
-  if (ngram.count() > 0 || !ngram.context().empty()) return ForEachWord(ngram, set);
-  // A term that goes takes its words along, but for those that were also met without it.
-  std::vector<std::string> words;
+  if (ngram.count() < 1 && ngram.context().empty()) return RemoveTerm(ngram, &*model);
   ForEachWord(ngram, [&](std::string_view word, std::string_view context) {
-    if (model->GetNgramCount(word, "") <= model->GetNgramCount(word, context)) {
-      words.emplace_back(word);
-    }
+    model->SetNgram(word, context, ngram.count(), static_cast<uint32_t>(ngram.time()));
   });
-  for (const std::string& word : words) set(word, "");
 }
 
 DynamicLmIncrementNgramResponse DynamicLmWrapper::IncrementNgram(

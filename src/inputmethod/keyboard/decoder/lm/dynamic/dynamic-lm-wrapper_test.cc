@@ -90,6 +90,39 @@ TEST_F(DynamicLmWrapperTest, EditsAndShowsTheModel) {
   EXPECT_THAT(Walk(), Contains("hello|恤 2")) << "it is another n-gram";
 }
 
+TEST_F(DynamicLmWrapperTest, ARemovedTermLeavesWhatWasMetWithoutIt) {
+  const struct {
+    const char* term;
+    std::vector<const char*> others;
+    std::vector<std::string> left;
+  } kCases[] = {
+      {"VIP客户", {}, {}},
+      {"VIP客户", {"VIP"}, {"|VIP 1"}},
+      {"VIP客户", {"客户"}, {"|客户 2"}},
+      {"VIP客户", {"VIP", "客户"}, {"|VIP 1", "|客户 2"}},
+      {"VIP客户", {"VIP卡"}, {"|VIP 1", "VIP|卡 1", "|卡 1"}},
+      {"VIP客户A", {"VIP客户"}, {"|VIP 1", "VIP|客户 1", "|客户 2"}},
+      {"A客户B客户", {}, {}},
+      {"OK卡拉OK了", {}, {}},  // longer than an n-gram
+      {"OK卡拉OK了", {"了"}, {"|了 2"}},
+  };
+  ASSERT_TRUE(wrapper_.Open(descriptor_));
+  DynamicLmIncrementNgramRequest request;
+  *request.mutable_descriptor() = descriptor_;
+  request.set_delta(1);
+  const auto type = [&](const char* word) {
+    request.mutable_ngram()->set_word(word);
+    wrapper_.IncrementNgram(request);
+  };
+  for (const auto& c : kCases) {
+    wrapper_.Clear(descriptor_);
+    type(c.term);
+    for (const char* other : c.others) type(other);
+    Set(c.term, "", 0);
+    EXPECT_EQ(Walk(), c.left) << c.term;
+  }
+}
+
 TEST_F(DynamicLmWrapperTest, ClearsTheModelForAll) {
   const std::string& path = descriptor_.file_path();
   DynamicLmManager decoder({});
