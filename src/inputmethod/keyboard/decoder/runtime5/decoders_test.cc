@@ -280,6 +280,31 @@ TEST_F(DecodersTest, APickedWordKeepsAllLettersBehindAnotherCapital) {
   EXPECT_EQ(client_->text(), "İzmir ");
 }
 
+// A sign from a popup has a span of its own.
+TEST_F(DecodersTest, WhatOthersOfferTakesThePlaceOfAWordWithItsSigns) {
+  Open({Model()});
+  client_->set_suggests(false);
+  const struct {
+    std::string_view word, sign, offered, text;
+  } kCases[] = {{"hello", "!", "😀", "good 😀"},
+                {"we", ",", "outside words", "good outside words "},
+                {"", "!", "😀", "good 😀"}};
+  for (const auto& c : kCases) {
+    client_->OpenField("good ");
+    client_->Type(c.word);
+    TouchPoint sign;
+    sign.set_text(std::string(c.sign));
+    client_->Press(sign);
+    OverrideDecodedCandidatesRequest request;
+    *request.mutable_request_metadata() = client_->NextRequest();
+    request.add_candidates()->set_text(std::string(c.offered));
+    request.mutable_candidates(0)->set_origin(DecodedCandidate::ORIGIN_OUTSIDE);
+    client_->Apply(decoders_.OverrideDecodedCandidates(request).client_diff());
+    ASSERT_TRUE(client_->Pick(c.offered));
+    EXPECT_EQ(client_->text(), c.text);
+  }
+}
+
 TEST_F(DecodersTest, TheCursorBackInAWordFindsItsCandidates) {
   Open({Model()});
   for (const size_t cursor : {0, 2, 5}) {

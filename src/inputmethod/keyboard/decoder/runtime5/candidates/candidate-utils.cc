@@ -38,13 +38,13 @@ void CandidateFromComposingSpans(const InputContext& context, DecodedCandidate* 
   builder.Finish();
 }
 
-bool RebuildAlignment(DecodedCandidate* candidate) {
+bool RebuildAlignment(DecodedCandidate* candidate, int num_spans) {
   if (!candidate->alignment().empty()) return false;
   DecodedCandidate word;
   CandidateAlignmentBuilder builder(&word);
   builder.AddText(candidate->text());
   builder.MarkWord(1);
-  builder.EndGroup(1);
+  builder.EndGroup(num_spans);
   *candidate->mutable_alignment() = std::move(*word.mutable_alignment());
   return true;
 }

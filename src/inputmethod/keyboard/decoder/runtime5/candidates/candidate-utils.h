@@ -36,8 +36,8 @@ void CandidateFromComposingSpans(const InputContext& context, DecodedCandidate* 
 
 // Alignment
 
-// Makes a candidate without alignment one word over one span; false when it has one.
-bool RebuildAlignment(DecodedCandidate* candidate);
+// Makes a candidate without alignment one word over this many spans; false when it has one.
+bool RebuildAlignment(DecodedCandidate* candidate, int num_spans = 1);
 
 // Gives the candidate its text in another case. A single word takes one of any length; false, and
 // nothing changes, when the text does not fit the alignment of several.

@@ -24,6 +24,15 @@ bool IsFromAnotherSource(const DecodedCandidate& candidate) {
          candidate.origin() == DecodedCandidate::ORIGIN_MULTI_WORD_ENGINE;
 }
 
+// Those of the word that is being typed: a sign from a popup has a span of its own.
+int CountWordSpans(const InputContext& context) {
+  const SpanView spans = ComposingSpans(context);
+  const auto before = std::find_if(spans.rbegin(), spans.rend(), [](const TextSpan* span) {
+    return span->is_separator() || span->text().empty();
+  });
+  return before - spans.rbegin();
+}
+
 }  // namespace
 
 // Decides over a candidate that was made outside the session, and notes which models know it.
@@ -71,6 +80,7 @@ OverrideDecodedCandidatesResponse AndroidDecoderWrapper::OverrideDecodedCandidat
           << " candidates";
   span->clear_candidates();
   span->clear_offered_candidates();
+  const int num_word_spans = CountWordSpans(*context);
   for (int i = 0; i < request.candidates_size(); ++i) {
     DecodedCandidate candidate = request.candidates(i);
     VLOG(2) << "Candidate[" << i << "] = '" << candidate.text() << "'";
@@ -98,6 +108,7 @@ OverrideDecodedCandidatesResponse AndroidDecoderWrapper::OverrideDecodedCandidat
         ReplaceCandidateText(text, &candidate);
       }
     }
+    if (num_word_spans > 1) RebuildAlignment(&candidate, num_word_spans);
     if (candidate.candidate_id() == 0) candidate.set_candidate_id(NextCandidateId(context));
     *span->add_candidates() = candidate;
     *span->add_offered_candidates() = std::move(candidate);

@@ -242,7 +242,8 @@ void StreamingDecoder::ApplySpanResults(InputContext* context, int span_index, i
     }
     if (num_spans > 1) {
       const int begin = last + 1 - num_spans;
-      run_.MergeSpans(begin, last + 1);
+      // A pick ends the run, which may not know the spans that it covers.
+      if (source != TextSpan::SUGGESTION) run_.MergeSpans(begin, last + 1);
       MergeFollowingSpans(begin, num_spans - 1, /*keep_last_candidates=*/true, context);
       last = begin;
     }
