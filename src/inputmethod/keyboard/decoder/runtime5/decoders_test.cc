@@ -305,6 +305,21 @@ TEST_F(DecodersTest, WhatOthersOfferTakesThePlaceOfAWordWithItsSigns) {
   }
 }
 
+TEST_F(DecodersTest, AShortcutMayHoldASignFromAPopup) {
+  Open({Model()});
+  ShortcutMap shortcuts;
+  shortcuts.add_shortcuts("w/o");
+  shortcuts.add_expansions("without");
+  decoders_.LoadShortcutMap(shortcuts);
+  TouchPoint sign;
+  sign.set_text("/");
+  client_->Type("w");
+  client_->Press(sign);
+  client_->Type("o");
+  ASSERT_TRUE(client_->Pick("without"));
+  EXPECT_EQ(client_->text(), "without ");
+}
+
 TEST_F(DecodersTest, TheCursorBackInAWordFindsItsCandidates) {
   Open({Model()});
   for (const size_t cursor : {0, 2, 5}) {

@@ -98,6 +98,10 @@ void DecoderResultsResponseUpdater::Update(const Candidates& results, const Inpu
 
   AddTypedText();
   AddShortcut();
+  if (shortcut_candidate_ != nullptr && typed_candidate_ != nullptr) {
+    // It stands for all that is typed, which has several spans where a sign came from a popup.
+    RebuildAlignment(shortcut_candidate_, ComposingSpans(*context_).size());
+  }
   AddCorrectionThatWasReverted();
   AddLowerCaseWww();
   AddResults();
