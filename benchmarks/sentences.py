@@ -7,6 +7,7 @@ PART   which fifteenth of the text is typed, 0 to 14; the model is counted from 
        constants on one part and judge them on another.
 """
 import collections
+import contextlib
 import difflib
 import hashlib
 import json
@@ -19,6 +20,7 @@ import re
 import subprocess
 import sys
 import tarfile
+import tempfile
 import zlib
 
 # --- Text and counts, from packages for Node.js
@@ -122,15 +124,19 @@ KEYS = {letter: (x + 100 * i, y)
 
 class Keyboard:
     def __init__(self, build, model):
+        self.errors = tempfile.TemporaryFile('w+', errors='replace')
         self.process = subprocess.Popen(
             [build / 'sentences_benchmark', model], text=True, stdin=subprocess.PIPE,
-            stdout=subprocess.PIPE, stderr=subprocess.DEVNULL)
+            stdout=subprocess.PIPE, stderr=self.errors)
 
     def do(self, *action):
-        print(*action, sep='\t', file=self.process.stdin, flush=True)
+        with contextlib.suppress(BrokenPipeError):  # then there is no answer, either
+            print(*action, sep='\t', file=self.process.stdin, flush=True)
         answer = self.process.stdout.readline()
         if not answer:
-            raise RuntimeError(f'the keyboard died at {action}')
+            self.errors.seek(0)
+            raise RuntimeError(f'the keyboard died with {self.process.wait()} at {action}:\n'
+                               + self.errors.read())
         self.text, *self.suggestions = answer.rstrip('\n').split('\t')
 
     def tap(self, character, place=None):
