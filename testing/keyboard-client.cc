@@ -22,6 +22,8 @@ namespace {
 constexpr int kNumSuggestions = 8;
 constexpr int kMillisPerKey = 150;
 constexpr int kBackspace = 8;
+// Behind their full stop the sentence goes on.
+constexpr const char* kAbbreviations[] = {"mr", "mrs", "ms", "dr", "vs", "etc"};
 
 // Whether the last word is one such as "IQ", also behind another one or "I". Who writes on and on
 // in capitals writes words like others.
@@ -45,6 +47,7 @@ KeyboardDecoderParams SessionParams(const std::vector<std::string>& languages) {
     language->set_word_internal_characters("'-");
     language->set_punctuation_suggestions(".,?!");
     language->set_uses_word_separators(true);
+    for (const char* word : kAbbreviations) language->add_abbreviations(word);
   }
   return params;
 }

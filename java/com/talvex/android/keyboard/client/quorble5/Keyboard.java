@@ -54,6 +54,8 @@ final class Keyboard {
   private static final float KEY_WIDTH = 100;
   private static final float KEY_HEIGHT = 150;
   private static final int SAMPLES_PER_KEY = 8;  // of a gesture
+  /** Behind their full stop the sentence goes on. */
+  private static final List<String> ABBREVIATIONS = List.of("mr", "mrs", "ms", "dr", "vs", "etc");
 
   /**
    * A last word such as "IQ", also behind another one or "I". Who writes on and on in capitals
@@ -431,6 +433,7 @@ final class Keyboard {
         .setWordInternalCharacters("'-")
         .setPunctuationSuggestions(".,?!")
         .setUsesWordSeparators(true)
+        .addAllAbbreviations(ABBREVIATIONS)
         .build();
   }
 }
