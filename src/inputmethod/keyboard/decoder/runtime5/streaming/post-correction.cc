@@ -225,7 +225,7 @@ void PostCorrection::ApplyEditPenalties(const InputContext& context,
       change.Subtract(params.connector_insertion_penalty(), kInsertedConnectors);
     }
 
-    if (!literal.empty() && literal == lower_literal && !in_.language_utils.IsLowerCase(word)) {
+    if (!literal.empty() && literal == lower_literal && word != lower_word) {
       const float in_vocab = params.case_change_penalty_in_vocab();
       const float oov = params.case_change_penalty_oov();
       const float penalty = in_vocab == oov || decoder.IsWordInMainLm(lower_word) ? in_vocab : oov;

@@ -143,7 +143,7 @@ class StreamingDecoder : public AndroidDecoderInterface {
   fst::FstDecoderHypothesisList MergeDecoderResults(const Results& results, const Input* input,
                                                     fst::FstDecoderHypothesisList merged) const
       REQUIRES(mutex_);
-  // Where that gives no candidates, the last span may begin a new run.
+  // Decodes the run as it stands. Without candidates, its last span may begin a new one.
   bool DecodeRun(InputContext* context, Candidates* candidates, fst::KeyPredictions* next_keys)
       REQUIRES(mutex_);
   PostCorrection MakePostCorrection() const REQUIRES(mutex_);
