@@ -148,6 +148,21 @@ bool DynamicLmManager::ContainsTerm(std::string_view term,
   return false;
 }
 
+bool DynamicLmManager::WasTypedOnce(std::string_view term) const {
+  ReaderMutexLock lock(&mutex_);
+  bool once = false;
+  for (const auto& [path, entry] : lms_) {
+    const SharedDynamicLm::Access model = entry.model->Lock();
+    if (!model->ContainsTerm(term)) continue;
+    if (once || model->descriptor().type() != LanguageModelDescriptor::USER_HISTORY ||
+        model->GetNgramCount(term, "") != 1) {
+      return false;
+    }
+    once = true;
+  }
+  return once;
+}
+
 std::vector<DynamicLm*> DynamicLmManager::GetAllLms() const {
   ReaderMutexLock lock(&mutex_);
   return AllLms();

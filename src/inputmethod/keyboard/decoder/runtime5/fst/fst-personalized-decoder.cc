@@ -488,9 +488,7 @@ bool FstPersonalizedDecoder::IsWordInVocabulary(std::string_view word) const {
 }
 
 bool FstPersonalizedDecoder::WasTypedOnce(std::string_view word) const {
-  const std::vector<std::string> models = user_models_->GetLmsContainingTerm(word);
-  return models.size() == 1 && user_models_->GetTermCount(models[0], word, "") == 1 &&
-         user_models_->ContainsTerm(word, LanguageModelDescriptor::USER_HISTORY);
+  return user_models_->WasTypedOnce(word);
 }
 
 void FstPersonalizedDecoder::GetLanguageModelsContainingTerm(std::string_view term,

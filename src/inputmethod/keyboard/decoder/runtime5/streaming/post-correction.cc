@@ -156,9 +156,9 @@ void PostCorrection::PriceCapitals(bool starts_sentence, const std::string& comp
   const float price = literal->score() - kLittleLessLikely;
   for (DecodedCandidate& candidate : *candidates) {
     const std::string& word = candidate.text();
-    if (in_.language_utils.ToLowerCase(word) == typed && in_.language_utils.IsUpperCase(word) &&
-        IsNewWord(word, candidate.locale_id())) {
-      candidate.set_score(std::min(candidate.score(), price));
+    if (candidate.score() > price && in_.language_utils.ToLowerCase(word) == typed &&
+        in_.language_utils.IsUpperCase(word) && IsNewWord(word, candidate.locale_id())) {
+      candidate.set_score(price);
     }
   }
 }
