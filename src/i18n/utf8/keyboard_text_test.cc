@@ -73,6 +73,8 @@ TEST(KeyboardTextTest, RewritesTexts) {
   EXPECT_EQ(ReplaceBackslashPlaceholder("a\uEE5Cb"), "a\\b");
   EXPECT_EQ(StripPrivateUseCodepoints("a\uE000b\uF8FFé"), "abé");
   EXPECT_EQ(NthCodepointFromEnd("aé", 0), 0xE9);
+  EXPECT_EQ(NthCodepointFromEnd("éa", 0), 'a');
+  EXPECT_EQ(NthCodepointFromEnd("éa", 1), 0xE9);
   EXPECT_EQ(NthCodepointFromEnd("aé", 1), 'a');
   EXPECT_EQ(NthCodepointFromEnd("aé", 2), 0);
   const std::string broken = "a long text 你好\xE4\xBD! \x80\x80\x80\x80\x80\xF0\x9F\x98";

@@ -117,8 +117,10 @@ void FstPersonalizedDecoder::SetFstKeyboardDecoder(
 
 bool FstPersonalizedDecoder::InitWords() {
   user_words_ = nullptr;
+  bad_phrases_ = nullptr;
   words_ = ModelWords::Create(*model_);
   if (words_ == nullptr) return false;
+  bad_phrases_ = MakeBadPhrases();
   user_words_ = std::make_unique<DynamicOovWords>(
       decoder_params_, model_.get(), words_.get(),
       [this](std::string_view word) { return user_models_->ContainsTerm(word); });
@@ -136,6 +138,7 @@ void FstPersonalizedDecoder::DropModel() {
   spatial_model_ = nullptr;
   neural_models_ = {};
   user_words_ = nullptr;
+  bad_phrases_ = nullptr;
   words_ = nullptr;
   model_ = nullptr;
   model_path_.clear();
@@ -451,7 +454,7 @@ bool FstPersonalizedDecoder::ContainsBadPhrase(const std::vector<std::string>& w
                                                bool allow_user_words,
                                                std::vector<bool>* is_known) const {
   ReaderMutexLock lock(&mutex_);
-  return model_ != nullptr && MakeBadPhrases()->Contains(words, allow_user_words, is_known);
+  return bad_phrases_ != nullptr && bad_phrases_->Contains(words, allow_user_words, is_known);
 }
 
 std::unique_ptr<BadPhrasesInterface> FstPersonalizedDecoder::MakeBadPhrases() const {

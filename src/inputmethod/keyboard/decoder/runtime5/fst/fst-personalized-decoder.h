@@ -131,6 +131,7 @@ class FstPersonalizedDecoder : public PersonalizedDecoder {
   std::unique_ptr<const fst::FstModel> model_ ABSL_GUARDED_BY(mutex_);  // null without one
   speech_decoder::FstSearchParams search_params_ ABSL_GUARDED_BY(mutex_);
   std::unique_ptr<ModelWords> words_ ABSL_GUARDED_BY(mutex_);
+  std::unique_ptr<const BadPhrasesInterface> bad_phrases_ ABSL_GUARDED_BY(mutex_);
   std::unique_ptr<DynamicOovWords> user_words_ ABSL_GUARDED_BY(mutex_);
   // These stay until the next ones are built.
   std::unique_ptr<fst::SpatialModel> spatial_model_ ABSL_GUARDED_BY(mutex_);

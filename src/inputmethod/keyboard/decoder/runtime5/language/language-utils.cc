@@ -48,6 +48,11 @@ bool IsDecodableDigit(int32_t c) {
   return c < 0x80 ? c >= '0' && c <= '9' : property.HoldsCharacter(c);
 }
 
+// ASCII letters alone, as most words are: those need no closer look.
+bool IsPlainWord(std::string_view text) {
+  return !text.empty() && std::all_of(text.begin(), text.end(), absl::ascii_isalpha);
+}
+
 bool IsNondecodableLetter(int32_t c) {
   static const CharProperty& property = *CHECK_NOTNULL(CharProperty::Lookup("nondecodable_letter"));
   return c >= 0x80 && property.HoldsCharacter(c);
@@ -265,9 +270,7 @@ class LanguageUtils : public LanguageUtilsInterface {
   }
 
   bool IsDecodable(std::string_view text) const override {
-    // Each key press asks for every word of the text, and most are plain.
-    const auto is_plain = [](char c) { return absl::ascii_isalpha(static_cast<unsigned char>(c)); };
-    if (!text.empty() && std::all_of(text.begin(), text.end(), is_plain)) return true;
+    if (IsPlainWord(text)) return true;
     const std::vector<int32_t> codepoints = CodepointsFromUtf8(text);
     if (codepoints.empty() || IsDecodableDigit(codepoints.front())) return false;
     if (!uses_cjk_ && std::any_of(codepoints.begin(), codepoints.end(), IsCjkCodepoint)) {
@@ -306,6 +309,7 @@ class LanguageUtils : public LanguageUtilsInterface {
   }
 
   bool MixesDigitsAndLetters(std::string_view text) const override {
+    if (IsPlainWord(text)) return false;
     bool has_digit = false;
     bool has_letter = false;
     for (const int32_t c : CodepointsFromUtf8(text)) {

@@ -32,19 +32,25 @@ struct ScoreChange {
   int64_t reasons = 0;
 };
 
-// Don't, for dont.
-bool IsLiteralWithApostrophesOrHyphens(const std::vector<int32_t>& word,
-                                       const std::vector<int32_t>& literal) {
-  if (word.empty() || literal.empty()) return false;
+// How many apostrophes and hyphens the word has beside the typed letters: 1 in "don't" for "dont".
+// Below 0 for any other word.
+int CountInsertedConnectors(std::string_view word, const std::vector<int32_t>& typed_letters) {
+  if (typed_letters.empty()) return -1;
   size_t next = 0;
-  for (int32_t codepoint : word) {
-    if (next < literal.size() && codepoint == literal[next]) {
+  int inserted = 0;
+  while (!word.empty()) {
+    int32_t letter;
+    word.remove_prefix(std::max(1, DecodeUtf8Checked(word, &letter)));
+    letter = ToLowerBaseForm(letter);
+    if (next < typed_letters.size() && letter == typed_letters[next]) {
       ++next;
-    } else if (codepoint != '\'' && codepoint != '-') {
-      return false;
+    } else if (letter == '\'' || letter == '-') {
+      ++inserted;
+    } else {
+      return -1;
     }
   }
-  return next == literal.size();
+  return next == typed_letters.size() ? inserted : -1;
 }
 
 int CountWords(const DecodedCandidate& candidate) {
@@ -208,20 +214,19 @@ void PostCorrection::ApplyEditPenalties(const InputContext& context,
     const auto& [literal, lower_literal, literal_letters] = typed_words[index - in_.run_start];
     const std::string_view word = it.text();
     const std::string lower_word = in_.language_utils.ToLowerCase(word);
-    const std::vector<int32_t> word_letters = ToLowerBaseFormCodepoints(word);
+    const int inserted = CountInsertedConnectors(word, literal_letters);
     if (literal_letters.size() == 1) {
-      if (word_letters != literal_letters) {
+      if (inserted != 0) {
         change.Subtract(params.single_char_span_change_penalty(), kOtherCharacter);
       } else if (in_.experiment_params.single_char_accent_penalty() > 0 && word != literal &&
                  lower_word != lower_literal) {
         change.Subtract(in_.experiment_params.single_char_accent_penalty(), kOtherFormOfCharacter);
       }
-    } else if (!IsLiteralWithApostrophesOrHyphens(word_letters, literal_letters)) {
+    } else if (inserted < 0) {
       change.Subtract(decoder.GetWordFeatures(literal) ? params.featured_span_change_penalty()
                                                        : params.span_change_penalty(),
                       kOtherWord);
-    } else if (word_letters.size() > literal_letters.size() &&
-               params.connector_insertion_penalty() != 0) {
+    } else if (inserted > 0 && params.connector_insertion_penalty() != 0) {
       change.Subtract(params.connector_insertion_penalty(), kInsertedConnectors);
     }
 

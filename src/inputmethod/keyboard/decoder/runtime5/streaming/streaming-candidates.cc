@@ -129,6 +129,12 @@ bool StreamingDecoder::FilterBadCandidates(std::string_view context_text, Candid
 
 float StreamingDecoder::ApplyLanguageMarks(Candidates* candidates) const {
   float best_removed_score = -kInfinity;
+  // Usually no language is held back, and there is nothing to mark.
+  bool all_may_correct = true;
+  for (int id = 0; id <= decoders_.size(); ++id) {
+    all_may_correct &= language_utils_->IsLanguageLevelBelow2ForIndex(id);
+  }
+  if (all_may_correct) return best_removed_score;
   EraseIf(candidates, [&, active_id = active_locale_id_](const DecodedCandidate& candidate) {
     if (language_utils_->IsLanguageLevelBelow3ForIndex(candidate.locale_id())) return false;
     if (candidate.locale_id() == active_id) {
