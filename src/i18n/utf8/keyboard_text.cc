@@ -150,8 +150,8 @@ bool EndsWithAlnumIgnoringSpaces(std::string_view text) {
 
 int32_t NthCodepointFromEnd(std::string_view text, int k) {
   if (k < 0) return 0;
-  if (k == 0 && !text.empty() && absl::ascii_isascii(text.back())) return text.back();
   // Every span of a text is asked for its end with each key: decode no more than that takes.
+  if (k == 0 && !text.empty() && absl::ascii_isascii(text.back())) return text.back();
   constexpr size_t kMaxLength = 4;
   const size_t needed = kMaxLength * (static_cast<size_t>(k) + 1);
   size_t begin = text.size() > needed ? text.size() - needed : 0;

@@ -48,14 +48,14 @@ bool IsDecodableDigit(int32_t c) {
   return c < 0x80 ? c >= '0' && c <= '9' : property.HoldsCharacter(c);
 }
 
-// ASCII letters alone, as most words are: those need no closer look.
-bool IsPlainWord(std::string_view text) {
-  return !text.empty() && std::all_of(text.begin(), text.end(), absl::ascii_isalpha);
-}
-
 bool IsNondecodableLetter(int32_t c) {
   static const CharProperty& property = *CHECK_NOTNULL(CharProperty::Lookup("nondecodable_letter"));
   return c >= 0x80 && property.HoldsCharacter(c);
+}
+
+// ASCII letters alone, as most words are: those need no closer look.
+bool IsPlainWord(std::string_view text) {
+  return !text.empty() && std::all_of(text.begin(), text.end(), absl::ascii_isalpha);
 }
 
 bool IsChineseJapaneseOrThaiLetter(int32_t c) {
