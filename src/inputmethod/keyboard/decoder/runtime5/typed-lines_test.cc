@@ -672,9 +672,10 @@ TEST_F(TypedLinesTest, CorrectionsKeepWordsWithoutTouches) {
 TEST_F(TypedLinesTest, EachFingerTypes) {
   TouchData taps = fixtures::Taps("can ");
   taps.mutable_touch_points(0)->set_pointer_id(1);
-  EXPECT_EQ(Type(taps), "can ");
-  taps.mutable_touch_points(0)->set_action(ACTION_UP);
-  EXPECT_EQ(Type(taps), "can ");
+  for (const TouchAction action : {ACTION_DOWN, ACTION_UP, ACTION_POINTER_DOWN}) {
+    taps.mutable_touch_points(0)->set_action(action);
+    EXPECT_EQ(Type(taps), "can ") << action;
+  }
 }
 
 // It comes as text, perhaps from a finger that has moved there.
