@@ -243,7 +243,12 @@ void PostCorrection::ApplyEditPenalties(const InputContext& context,
         IsNewWord(word, candidate->locale_id()) && !IsWordOfSomeLanguage(lower_word)) {
       candidate->set_no_autocorrect(true);
     }
-    if (params.capitalized_word_penalty() != 0 && in_.language_utils.IsUpperCase(word)) {
+    // "I" for "i" is as one writes it, and no shouting.
+    const bool is_just_written_large = literal_letters.size() == 1 && lower_word == lower_literal &&
+                                       decoder.IsWordInMainLm(word) &&
+                                       !decoder.IsWordInMainLm(lower_word);
+    if (params.capitalized_word_penalty() != 0 && !is_just_written_large &&
+        in_.language_utils.IsUpperCase(word)) {
       change.Subtract(params.capitalized_word_penalty(), kAllCapitals);
     }
     if (params.hyphenated_word_penalty() != 0 && word.find('-') != std::string_view::npos) {

@@ -257,13 +257,14 @@ TEST_F(StreamingDecoderTest, PricesEdits) {
     int64_t reasons;
     float change;
   } kCases[] = {
-      {"teh", "the", 16, -3},      {"the", "the", 0, 0},   {"dont", "don't", 1024, -1},
-      {"a", "b", 4, -9},           {"the", "The", 32, -2}, {"may", "May", 32, -4},
-      {"usa", "USA", 32 | 64, -5}, {"cafe", "café", 0, 0}, {"coop", "co-op", 128 | 1024, -4},
-      {"a", "á", 8, -7},           {"ni", "你", 0, 0},     {"nihao", "你好", 2, -6},
+      {"teh", "the", 16, -3},      {"the", "the", 0, 0},    {"dont", "don't", 1024, -1},
+      {"a", "b", 4, -9},           {"the", "The", 32, -2},  {"may", "May", 32, -4},
+      {"usa", "USA", 32 | 64, -5}, {"cafe", "café", 0, 0},  {"coop", "co-op", 128 | 1024, -4},
+      {"a", "á", 8, -7},           {"ni", "你", 0, 0},      {"nihao", "你好", 2, -6},
+      {"i", "I", 32, -2},          {"k", "K", 32 | 64, -5},
   };
   fixtures::ScriptedLanguage* const english = Load("en");
-  english->words = {{"may", 1}};
+  english->words = {{"may", 1}, {"I", 1}};
   english->params.set_connector_insertion_penalty(1);
   english->params.set_case_change_penalty_in_vocab(4);
   english->params.set_case_change_penalty_oov(2);
