@@ -818,7 +818,8 @@ TEST_F(TypedLinesTest, NetworksReadTouches) {
 TEST_F(TypedLinesTest, AGestureBehindAHyphenGivesItsWord) {
   const fixtures::TemporaryDirectory directory;
   fixtures::WriteKeyboardModel(
-      fixtures::BuildKeyboardModel({{"a", 9}, {"done", 9}, {"well-known", 9}}, {}, {}),
+      fixtures::BuildKeyboardModel({{"a", 9}, {"done", 9}, {"well-known", 9}, {"Jell-O", 9}}, {},
+                                   {}),
       fixtures::LargeModelParams(), directory.path());
   Open(directory.path());
   for (const int num_parts : {1, 8}) {
@@ -837,6 +838,14 @@ TEST_F(TypedLinesTest, AGestureCorrectsTheLettersBeforeIt) {
     client_->Gesture("done", num_parts);
     EXPECT_EQ(client_->text(), "well done") << num_parts;
   }
+}
+
+// Where its last part fits no word, what it showed before stays.
+TEST_F(TypedLinesTest, AGestureBehindLettersTypesSomething) {
+  client_->OpenField();
+  client_->Type("see tha");
+  client_->Gesture("backcloth", 8);
+  EXPECT_NE(client_->text(), "see tha");
 }
 
 }  // namespace

@@ -4,6 +4,7 @@
 #include <tuple>
 
 #include "absl/container/flat_hash_set.h"
+#include "absl/strings/match.h"
 #include "base/logging.h"
 #include "i18n/utf8/keyboard_text.h"
 #include "inputmethod/keyboard/decoder/base/base-form.h"
@@ -92,6 +93,12 @@ bool IsGestureBehindLetters(const InputContext& context, int index) {
          !IsGestureSpan(context.spans(index - 1)) && !context.spans(index - 1).is_separator();
 }
 
+// "well-" is as the user wants it.
+bool IsGestureBehindHyphen(const InputContext& context, int index) {
+  return IsGestureBehindLetters(context, index) &&
+         absl::EndsWith(context.spans(index - 1).text(), "-");
+}
+
 }  // namespace
 
 void PostCorrection::PostProcessCandidates(InputContext* context, Candidates* candidates) const {
@@ -124,7 +131,9 @@ void PostCorrection::PostProcessCandidates(InputContext* context, Candidates* ca
 
   int num_groups = 1;
   int start = end - 1;
-  if (MaybePostCorrect(*context, *candidates)) {
+  if (IsGestureBehindHyphen(*context, end - 1)) {
+    // The gesture alone counts.
+  } else if (MaybePostCorrect(*context, *candidates)) {
     num_groups = CountSpanGroups((*candidates)[0]);
     start = end - CountSpans((*candidates)[0]);
     for (int i = start; i < end - 1; ++i) {

@@ -198,8 +198,10 @@ bool StreamingDecoder::FinishDecode(bool bad_top, InputContext* context, Candida
   const TextSpan& span = context->spans(last);
   const bool is_unfinished = TextSpanIsGestureInProgress(span);
   const std::string text = JoinComposingTexts(*context, kZeroWidthSpace);
-  // A finished gesture that fits nothing behind what was typed begins a new run.
-  const bool may_restart = !bad_top && !is_unfinished && run_.start() < last;
+  // A gesture that fits nothing behind what was typed begins a new run: at once behind a hyphen,
+  // but only when it is finished behind letters, which it may still correct.
+  const bool may_restart = !bad_top && run_.start() < last &&
+                           (!is_unfinished || absl::EndsWith(context->spans(last - 1).text(), "-"));
   if (IsGestureSpan(span)) {
     // A moment without results must not empty the strip while the finger moves on.
     if (candidates->empty() && !may_restart) {
