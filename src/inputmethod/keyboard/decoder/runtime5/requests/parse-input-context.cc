@@ -28,7 +28,7 @@ void DropInvalidContext(ParseInputContextRequest* request) {
 bool IsWordStillThere(const InputContext& parsed, InputContextStoreInterface* store) {
   const std::string word = GetComposingText(parsed);
   const auto is_last_word = [&word](const InputContext& last) {
-    return IsTypingAtEndOfContext(last) && GetComposingText(last) == word;
+    return IsCursorAtEndOfContext(last) && GetComposingText(last) == word;
   };
   return !word.empty() && (is_last_word(store->GetAbortedInputContext()) ||
                            is_last_word(store->MakeGetInputContextResponse({}).input_context()));
