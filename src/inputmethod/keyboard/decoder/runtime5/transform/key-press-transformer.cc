@@ -87,13 +87,13 @@ class KeyPressTransformer::Rules {
     key_.has_letters_as_text =
         key_.has_text() && !touch_point.has_tapped_code() && HasOnlyLetters(touch_point.text());
     // The decoder reads how the first finger comes down. Each key press is such a tap, whichever
-    // finger it was, and also where it comes when that is lifted. Only a finger that has moved on
-    // the key chose something else.
+    // finger it was, and also where it comes when that is lifted. A finger that has moved on the
+    // key chose something else: its place tells nothing.
     if (touch_point.pointer_id() != 0) key_.touch_point.clear_pointer_id();
-    if (touch_point.action() != ACTION_DOWN && touch_point.action() != ACTION_MOVE) {
-      key_.touch_point.set_action(ACTION_DOWN);
+    if (touch_point.action() != ACTION_DOWN) key_.touch_point.set_action(ACTION_DOWN);
+    if (touch_point.action() == ACTION_MOVE || !IsOnLayout(key_.code)) {
+      ForgetPlace(&key_.touch_point);
     }
-    if (!IsOnLayout(key_.code)) ForgetPlace(&key_.touch_point);
   }
 
   // Letters, and the marks within words.
