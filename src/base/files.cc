@@ -9,6 +9,7 @@
 #include <cstdio>
 #include <filesystem>
 #include <system_error>
+#include <utility>
 
 #include "absl/strings/str_cat.h"
 #include "base/strings.h"
@@ -137,13 +138,15 @@ FileStep FileReplacement::Finish() {
   if (fsync(fd_) != 0) Fail(FileStep::kSync);
   // Some file systems tell only at a close that the disk is full. The file stays open, for it is
   // locked until it is in its place.
-  if (close(fcntl(fd_, F_DUPFD_CLOEXEC, 0)) != 0) Fail(FileStep::kClose);
+  const int copy = fcntl(fd_, F_DUPFD_CLOEXEC, 0);
+  if (copy >= 0 && close(copy) != 0) Fail(FileStep::kClose);
   if (failure_ != FileStep::kNone) return failure_;
   if (std::rename(temporary_.c_str(), path_.c_str()) != 0) {
     Fail(FileStep::kRename);
     return failure_;
   }
   temporary_exists_ = false;
+  close(std::exchange(fd_, -1));
   if (!SyncDirectoryOf(path_)) Fail(FileStep::kSyncDirectory);
   return failure_;
 }

@@ -68,7 +68,7 @@ class FileReplacement {
 
   const std::string path_;
   const std::string temporary_;
-  const int fd_;  // while it is open, no other process writes there
+  int fd_;  // while it is open, no other process writes there
   bool temporary_exists_;
   size_t bytes_written_ = 0;
   FileStep failure_ = FileStep::kNone;
