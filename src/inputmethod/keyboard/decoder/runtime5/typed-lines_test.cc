@@ -204,7 +204,9 @@ TEST_F(TypedLinesTest, ReadsACapitalAsTheLetterBesideTheShiftKey) {
 TEST_F(TypedLinesTest, KeepsTextThatIsAsLikelyAsItsCorrection) {
   Open(LiteralsPath());
   ASSERT_TRUE(client_->LoadUserHistory("en", directory_->path() + "/history"));
-  for (const char* text : {"so Zorgle ", "and zOrgle ", "Zorgle "}) {
+  for (const char* text :
+       {"so Zorgle ", "and zOrgle ", "Zorgle ",  // the slip came second, or first
+        "so BLurfu ", "and Blurfu ", "so Blurfu "}) {
     client_->OpenField();
     client_->Type(text);
     EXPECT_EQ(client_->text(), text);

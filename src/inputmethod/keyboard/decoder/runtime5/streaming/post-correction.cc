@@ -248,7 +248,11 @@ void PostCorrection::ApplyEditPenalties(const InputContext& context,
     // What the user typed once may have been a slip, or shouted, and what he types now right. Words
     // before the last one are never corrected to new ones.
     const bool is_last = index + it.spans() == context.end_of_composing_span_index();
-    if (is_last && (lower_word != lower_literal || in_.language_utils.IsUpperCase(word)) &&
+    const bool has_own_capitals =
+        literal != lower_literal &&
+        !(context.spans(index).starts_sentence() && in_.language_utils.IsTitleCase(literal));
+    if (is_last &&
+        (lower_word != lower_literal || in_.language_utils.IsUpperCase(word) || has_own_capitals) &&
         IsNewWord(word, candidate->locale_id()) && !IsWordOfSomeLanguage(lower_word)) {
       candidate->set_no_autocorrect(true);
     }
