@@ -78,25 +78,27 @@ bool StreamingDecoder::HasFreshResults() {
 
 bool StreamingDecoder::LoadLanguageModel(std::string_view path, std::string_view locale,
                                          std::string_view variant) {
-  PersonalizedDecoder* decoder;
+  PersonalizedDecoderOptions options;
+  options.locale = std::string(locale);
+  options.decoder_params = decoder_params_;
+  options.max_ngram_order = decoding_context_->dynamic_lm_ngram_order();
+  {
+    MutexLock lock(&mutex_);
+    options.android_params = android_params_;
+    options.experiment_params = experiment_params_;
+  }
+  // Without the mutex: it takes long, and the user may be typing in another language.
+  std::unique_ptr<PersonalizedDecoder> loaded = decoder_factory_(options);
+  if (!loaded->LoadModel(std::string(path), decoder_params_.adaptation_state_dir(),
+                         FindParamsOverride(locale, variant))) {
+    LOG(ERROR) << "Cannot load model: " << path;
+    return false;
+  }
+  PersonalizedDecoder* const decoder = loaded.get();
   int id;
   {
     MutexLock lock(&mutex_);
-    PersonalizedDecoderOptions options;
-    options.locale = std::string(locale);
-    options.android_params = android_params_;
-    options.decoder_params = decoder_params_;
-    options.experiment_params = experiment_params_;
-    options.max_ngram_order = decoding_context_->dynamic_lm_ngram_order();
-    std::unique_ptr<PersonalizedDecoder> loaded = decoder_factory_(options);
-    loaded->SetKeyboardLayout(layout_);
-    if (!loaded->LoadModel(std::string(path), decoder_params_.adaptation_state_dir(),
-                           FindParamsOverride(locale, variant))) {
-      LOG(ERROR) << "Cannot load model: " << path;
-      return false;
-    }
-    // Only now: a language without a model must leave no trace.
-    decoder = loaded.get();
+    decoder->SetKeyboardLayout(layout_);
     decoders_.Add(std::move(loaded));
     id = decoders_.size();
     ApplyExperimentParams();

@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <functional>
 #include <map>
 #include <memory>
 #include <set>
@@ -65,6 +66,7 @@ class StreamingDecoderTest : public ::testing::Test {
       language->experiment_params = made_from.experiment_params;
       language->loads = loads_;
       last_ = language.get();
+      if (while_loading_) while_loading_();
       return language;
     };
     decoder_ = std::make_unique<StreamingDecoder>(std::move(options));
@@ -109,9 +111,20 @@ class StreamingDecoderTest : public ::testing::Test {
   DecodingContext decoding_context_;
   LanguageUtilsDelegator languages_;
   bool loads_ = true;
+  std::function<void()> while_loading_;
   fixtures::ScriptedLanguage* last_ = nullptr;
   std::unique_ptr<StreamingDecoder> decoder_;
 };
+
+// The user may be typing in another language, which would wait here for ever.
+TEST_F(StreamingDecoderTest, AnswersWhileALanguageLoads) {
+  Load("en")->words = {{"may", 1}};
+  while_loading_ = [this] {
+    EXPECT_THAT(decoder_->GetDecodersContainingWord("may", /*main_lm_only=*/true), ElementsAre(1));
+    decoder_->SetKeyboardLayout(fixtures::QwertyLayout());
+  };
+  Load("de");
+}
 
 // With a real model. The word costs what the search alone says, 3.847, and 3 for being another one
 // than the typed text, which costs 8 and 2.5 for each key.
