@@ -150,6 +150,9 @@ std::string TextJudge::Difference(const Text& expected, const Text& now) {
 std::string TextJudge::AfterKey(const Text& old, const std::string& key, const Text& now) {
   Texts before;
   for (const std::string& text : Readings(old.before)) Append(WithKey(text, key), &before);
+  // Behind the full stop of an address no word was finished.
+  const bool is_behind_stop = absl::EndsWith(old.before, ".");
+  if (is_behind_stop && IsLetter(key)) before.push_back(typed_before_stop_ + key);
   std::string error = Expect(before, old.after, now);
   // A word is capitalised at its first letter with a capital. This may stand behind the cursor.
   const bool has_capital = caser_->ToUpper(key) != caser_->ToLower(key);
@@ -158,6 +161,7 @@ std::string TextJudge::AfterKey(const Text& old, const std::string& key, const T
     error.clear();
   }
   if (!error.empty()) return error;  // it did not take over the text
+  if (key == "." && !is_behind_stop) typed_before_stop_ = old.before + key;
   if (key == " " && absl::EndsWith(old.before, " ")) {
     const size_t end = now.before.size();
     const bool ends_sentence =

@@ -126,8 +126,9 @@ class TextJudge {
   // What the suggestions on the strip are for. It moves and grows with the text.
   size_t offer_start_ = 0;
   size_t offer_end_ = 0;
-  bool offer_is_old_ = true;  // the text has changed since
-  Texts taken_back_;          // what a backspace may leave when it takes back all that came at once
+  bool offer_is_old_ = true;       // the text has changed since
+  std::string typed_before_stop_;  // with the full stop
+  Texts taken_back_;  // what a backspace may leave when it takes back all that came at once
 };
 
 }  // namespace fixtures

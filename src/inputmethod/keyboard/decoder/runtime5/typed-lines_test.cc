@@ -605,6 +605,18 @@ TEST_F(TypedLinesTest, WhatIsTypedBehindDictatedTextIsTheNextWord) {
   }
 }
 
+// A full stop ends a word, but not in an address.
+TEST_F(TypedLinesTest, AddressesAreAsTyped) {
+  for (const auto& [typed, text] :
+       {std::pair("see teh. So ", "see the. So "), std::pair("see teh.com ", "see teh.com "),
+        std::pair("teh.smith@teh.org ", "teh.smith@teh.org "),
+        std::pair("Www.teh.com ", "www.teh.com ")}) {
+    client_->OpenField();
+    client_->Type(typed);
+    EXPECT_EQ(client_->text(), text);
+  }
+}
+
 // The next words that were offered in its place are no suggestions for a dictated word.
 TEST_F(TypedLinesTest, ADictatedWordIsNotWhatWasOffered) {
   client_->OpenField();
@@ -713,13 +725,12 @@ TEST_F(TypedLinesTest, SuggestionsKeepTheWordBeforeAFullStop) {
   EXPECT_FALSE(client_->Pick("we"));
   EXPECT_EQ(client_->text(), "see you tomorrow.We");
 
-  // The word stays one when the letters go again, also after a correction.
-  client_->OpenField();
-  client_->Type("thst.b");
-  client_->Backspace();
-  client_->Backspace();
-  client_->Type("rhe ");
-  EXPECT_EQ(client_->text(), "thatrhe ");
+  // When the letters go again, it is as if they had never been there.
+  for (const char* typed : {"thstrhe ", "thst.b\b\brhe "}) {
+    client_->OpenField();
+    client_->Type(typed);
+    EXPECT_EQ(client_->text(), "that the ");
+  }
 }
 
 // It is no letter of the word behind it, nor of the one that follows a full stop.

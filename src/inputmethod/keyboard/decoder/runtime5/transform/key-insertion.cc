@@ -76,6 +76,7 @@ class KeyInsertion {
     }
     ReplaceAutomaticSpace();
     PrepareCursorSpan();
+    TakeBackCorrectionInAddress();
     InsertIntoCursorSpan();
     language_.UpdateSentenceStarts(context_, cursor_span());
   }
@@ -177,6 +178,23 @@ class KeyInsertion {
     }
     context_->set_end_of_composing_span_index(index + 1);
     SetCursor(index, 0, context_);
+  }
+
+  // Who goes on behind the full stop of "etsy.com" or "kaede.smith" ended no word there. "www" for
+  // "Www" is right all the same.
+  void TakeBackCorrectionInAddress() {
+    const int index = cursor_span();
+    if (!language_.IsLetterOrDigit(key_.code) || index < 2 ||
+        !TextSpanIsEmpty(context_->spans(index)) || context_->spans(index - 1).text() != ".") {
+      return;
+    }
+    TextSpan* const word = context_->mutable_spans(index - 2);
+    if (word->source() != TextSpan::AUTO_CORRECTION || !word->has_original_span() ||
+        word->segment_id() != context_->segment_counter() || word->text() == "www") {
+      return;
+    }
+    const TextSpan typed = word->original_span();
+    *word = typed;
   }
 
   void InsertIntoCursorSpan() {
