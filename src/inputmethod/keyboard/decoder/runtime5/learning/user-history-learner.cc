@@ -205,7 +205,14 @@ void UserHistoryLearner::Learn(AndroidDecoderInterface* decoder, const Changes& 
 }
 
 bool UserHistoryLearner::IsKnown(AndroidDecoderInterface* decoder, const std::string& word) const {
-  return !decoder->GetDecodersContainingWord(word, /*main_lm_only=*/!lookup_flag_).empty();
+  const bool main_lm_only = !lookup_flag_;
+  if (!decoder->GetDecodersContainingWord(word, main_lm_only).empty()) return true;
+  // The user's dictionary and his contacts say how a name is written, his history does not.
+  std::vector<std::string> paths = decoder->GetLanguageModelsContainingTerm(word);
+  for (const auto& [id, history] : descriptors_) {
+    paths.erase(std::remove(paths.begin(), paths.end(), history.file_path()), paths.end());
+  }
+  return !paths.empty();
 }
 
 std::string UserHistoryLearner::FormAtSentenceStart(AndroidDecoderInterface* decoder,

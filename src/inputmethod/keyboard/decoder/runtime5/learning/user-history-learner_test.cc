@@ -68,7 +68,8 @@ class Languages : public fixtures::ScriptedDecoder {
     }
     return ids;
   }
-  std::vector<std::string> GetLanguageModelsContainingTerm(std::string_view) override {
+  std::vector<std::string> GetLanguageModelsContainingTerm(std::string_view term) override {
+    if (GetDecodersContainingWord(term, /*main_lm_only=*/true).empty()) return {};
     return {"main"};
   }
   LmScores ScoreWithLanguageModels(std::string_view,

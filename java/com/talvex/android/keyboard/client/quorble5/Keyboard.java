@@ -110,7 +110,8 @@ final class Keyboard {
             .setParams(
                 DecoderExperimentParams.newBuilder()
                     .setUseNeuralSpatialModel(true)
-                    .setEnablePunctuationPrediction(true))
+                    .setEnablePunctuationPrediction(true)
+                    .setLearnerKnowsUserWords(true))
             .setClientId(CLIENT_ID)
             .build()
             .toByteArray());
