@@ -111,6 +111,8 @@ class DecoderResultsResponseUpdater {
   void AddLowerCaseWww();
 
   std::vector<const DecodedCandidate*> TopResultFirst() const;
+  // Perhaps with other capitals.
+  bool IsTypedWord(std::string_view text) const;
   void AddResults();
   // Null when the result gives no candidate of its own.
   DecodedCandidate* AddResult(const DecodedCandidate& result, const std::string& text);
@@ -147,6 +149,7 @@ class DecoderResultsResponseUpdater {
   DecodedCandidate* correction_ = nullptr;  // may replace the typed text
 
   bool shortcut_leads_ = false;
+  bool typed_own_word_ = false;
   bool typed_text_seen_ = false;
   bool correction_decided_ = false;
   // What the decoder called the candidates whose case was changed.
