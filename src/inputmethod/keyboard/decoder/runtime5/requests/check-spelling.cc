@@ -16,12 +16,15 @@ CheckSpellingResponse AndroidDecoderWrapper::CheckSpelling(const CheckSpellingRe
   const std::string& word = request.word();
   const std::string lower_case = language_utils.ToLowerCase(word);
   const std::string capitalized = language_utils.CapitalizeWords(word);
+  // "PARIS" is "Paris" in capitals.
+  const std::string as_name =
+      language_utils.IsUpperCase(word) ? language_utils.CapitalizeWords(lower_case) : capitalized;
   const auto is_known = [&](const std::string& text) {
     return parts_.vocabulary_store->IsPersonalWordNormalized(text);
   };
   CheckSpellingResponse response;
   response.set_correct(ContainsChineseOrJapanese(word) || !language_utils.IsDecodable(word) ||
-                       is_known(word) || is_known(lower_case) || is_known(capitalized));
+                       is_known(word) || is_known(lower_case) || is_known(as_name));
   if (response.correct()) return response;
 
   Candidates results;
