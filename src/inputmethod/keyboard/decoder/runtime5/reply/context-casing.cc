@@ -40,7 +40,9 @@ int CountInnerCapitals(std::string_view text) {
 std::string ApplyContextCasing(const LanguageUtilsInterface& language_utils, std::string_view text,
                                const InputContext& context, Params::CapsMode caps_mode,
                                bool keep_case) {
-  if (StartsWithChineseOrJapanese(text)) return std::string(text);
+  if (StartsWithChineseOrJapanese(text) || language_utils.IsEmailAddress(text)) {
+    return std::string(text);
+  }
   const int last = LastComposingSpanIndex(context);
   std::string typed;
   if (last >= 0 && last < context.spans_size()) typed = context.spans(last).transliteration();
