@@ -1,6 +1,7 @@
 #include "inputmethod/keyboard/decoder/runtime5/adaptation/step-adapted-value.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "base/logging.h"
 #include "inputmethod/keyboard/decoder/proto/decoder-adaptation.pb.h"
@@ -34,6 +35,8 @@ StepAdaptedValue::StepAdaptedValue(float initial, const StepAdaptationSettings& 
     LOG(ERROR) << "Invalid Settings";
     return;
   }
+  // A model without such completions stays without them: no share of infinity is a step.
+  if (settings.type() == RELATIVE && std::isinf(initial)) return;
   const float unit = settings.type() == RELATIVE ? initial : 1;
   step_ = settings.learning_step() * unit;
   min_ = settings.min_value() * unit;
