@@ -248,6 +248,32 @@ TEST_F(TypedLinesTest, AWordThatWasTypedOnceCorrectsNoOtherNewWord) {
   for (const auto& [keys, text] : kCases) EXPECT_EQ(Type(keys), text);
 }
 
+TEST_F(TypedLinesTest, AWordThatIsTakenBackAgainAndAgainStays) {
+  Open(LiteralsPath());
+  ASSERT_TRUE(client_->LoadUserHistory("en", directory_->path() + "/small"));
+  for (int i = 0; i < 3; ++i) {
+    EXPECT_EQ(Type("so i "), "so I ");
+    client_->Type("\b ");
+    EXPECT_EQ(client_->text(), "so i ");
+  }
+  EXPECT_EQ(Type("so i "), "so i ");
+  EXPECT_EQ(Type("so i am "), "so i am ");
+}
+
+// Who takes a correction back to put a full stop there didn't look, and a name that began sentences
+// was learnt in small letters.
+TEST_F(TypedLinesTest, AWordThatWasTypedMoreOftenOtherwiseIsCorrected) {
+  Open(LiteralsPath());
+  ASSERT_TRUE(client_->LoadUserHistory("en", directory_->path() + "/often"));
+  for (int i = 0; i < 4; ++i) Type("so i am ");
+  for (int i = 0; i < 3; ++i) EXPECT_EQ(Type("so do i \b. "), "so do i. ");
+  EXPECT_EQ(Type("so i am "), "so I am ");
+  for (const char* text : {"Zorgle is ", "Zorgle is ", "Zorgle is ", "so Zorgle ", "so Zorgle "}) {
+    EXPECT_EQ(Type(text), text);
+  }
+  EXPECT_EQ(Type("so zorgle "), "so Zorgle ");
+}
+
 // What a model can spell from letters is no word yet.
 TEST_F(TypedLinesTest, AWordInCapitalsIsNoCorrectionOfLettersThatCanBeSpelled) {
   const fixtures::ModelExtras extras = {/*literals=*/true, /*user_words=*/true};

@@ -148,19 +148,16 @@ bool DynamicLmManager::ContainsTerm(std::string_view term,
   return false;
 }
 
-bool DynamicLmManager::WasTypedOnce(std::string_view term) const {
+int32_t DynamicLmManager::TimesTyped(std::string_view term) const {
   ReaderMutexLock lock(&mutex_);
-  bool once = false;
+  int32_t count = 0;
   for (const auto& [path, entry] : lms_) {
     const SharedDynamicLm::Access model = entry.model->Lock();
     if (!model->ContainsTerm(term)) continue;
-    if (once || model->descriptor().type() != LanguageModelDescriptor::USER_HISTORY ||
-        model->GetNgramCount(term, "") != 1) {
-      return false;
-    }
-    once = true;
+    if (count > 0 || model->descriptor().type() != LanguageModelDescriptor::USER_HISTORY) return 0;
+    count = model->GetNgramCount(term, "");
   }
-  return once;
+  return count;
 }
 
 std::vector<DynamicLm*> DynamicLmManager::GetAllLms() const {

@@ -59,8 +59,8 @@ class DynamicLmManager {
   std::vector<std::string> GetLmsContainingTerm(std::string_view term) const;
   bool ContainsTerm(std::string_view term) const;
   bool ContainsTerm(std::string_view term, LanguageModelDescriptor::LanguageModelType type) const;
-  // Whether a history has the term, with a count of 1, and no other model has it at all.
-  bool WasTypedOnce(std::string_view term) const;
+  // The count of a term that a history has, and no other model; else 0.
+  int32_t TimesTyped(std::string_view term) const;
 
   // All models, in the order of their paths. They last while nothing is loaded or unloaded; who
   // looks into them holds a Hold.

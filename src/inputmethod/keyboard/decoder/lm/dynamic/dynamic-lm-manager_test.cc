@@ -54,14 +54,14 @@ TEST(DynamicLmManagerTest, SaysWhenWordsComeAndGo) {
   for (const auto& c : kCases) {
     EXPECT_EQ(manager.IncrementNgram("history", "word", "", {c.delta}), c.came_or_went) << c.delta;
     EXPECT_EQ(manager.GetTermCount("history", "word", ""), c.count) << c.delta;
-    EXPECT_EQ(manager.WasTypedOnce("word"), c.count == 1) << c.delta;
+    EXPECT_EQ(manager.TimesTyped("word"), c.count) << c.delta;
   }
   EXPECT_FALSE(manager.IncrementNgram("none", "word", "", {}));
   EXPECT_THAT(manager.GetLmsContainingTerm("word"), ElementsAre("history"));
   EXPECT_TRUE(manager.ContainsTerm("word", LanguageModelDescriptor::USER_HISTORY));
   EXPECT_FALSE(manager.ContainsTerm("word", LanguageModelDescriptor::CONTACTS));
   EXPECT_TRUE(manager.IncrementNgram("another", "word", "", {}));
-  EXPECT_FALSE(manager.WasTypedOnce("word"));
+  EXPECT_EQ(manager.TimesTyped("word"), 0);
   EXPECT_TRUE(manager.RemoveTerm("history", "word"));
   EXPECT_FALSE(manager.RemoveTerm("history", "word"));
 }

@@ -490,8 +490,8 @@ bool FstPersonalizedDecoder::IsWordInVocabulary(std::string_view word) const {
   return words_ != nullptr && words_->IsInVocabulary(word);
 }
 
-bool FstPersonalizedDecoder::WasTypedOnce(std::string_view word) const {
-  return user_models_->WasTypedOnce(word);
+int32_t FstPersonalizedDecoder::TimesTyped(std::string_view word) const {
+  return user_models_->TimesTyped(word);
 }
 
 void FstPersonalizedDecoder::GetLanguageModelsContainingTerm(std::string_view term,

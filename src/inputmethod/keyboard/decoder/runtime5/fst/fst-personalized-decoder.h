@@ -75,7 +75,7 @@ class FstPersonalizedDecoder : public PersonalizedDecoder {
                          std::vector<bool>* is_known) const override;
   bool IsWordInMainLm(std::string_view word) const override;
   bool IsWordInVocabulary(std::string_view word) const override;
-  bool WasTypedOnce(std::string_view word) const override;
+  int32_t TimesTyped(std::string_view word) const override;
   void GetLanguageModelsContainingTerm(std::string_view term, bool only_when_decoding,
                                        std::vector<std::string>* names) override;
   std::optional<float> SegmentWord(std::string_view word) override;

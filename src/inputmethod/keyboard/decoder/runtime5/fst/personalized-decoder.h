@@ -112,8 +112,8 @@ class PersonalizedDecoder {
   virtual bool IsWordInMainLm(std::string_view word) const = 0;
   // Whether the main model or one of the user's knows the word.
   virtual bool IsWordInVocabulary(std::string_view word) const = 0;
-  // Whether all that the user's models know of the word is that he has typed it once.
-  virtual bool WasTypedOnce(std::string_view word) const = 0;
+  // How often, when that is all that the user's models know of the word; else 0.
+  virtual int32_t TimesTyped(std::string_view word) const = 0;
   // Appends the paths of the models that know the term. With `only_when_decoding` none, before the
   // first decode.
   virtual void GetLanguageModelsContainingTerm(std::string_view term, bool only_when_decoding,

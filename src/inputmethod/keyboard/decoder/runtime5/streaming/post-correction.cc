@@ -22,6 +22,8 @@ namespace decoder {
 namespace {
 
 constexpr float kLittleLessLikely = 0.01f;
+// Who typed a word this often, though it was corrected, means it.
+constexpr int kOftenTyped = 3;
 
 struct ScoreChange {
   void Subtract(double penalty, ScoreReason reason) {
@@ -179,7 +181,18 @@ void PostCorrection::PriceCapitals(bool starts_sentence, const std::string& comp
 }
 
 bool PostCorrection::IsNewWord(std::string_view word, int locale_id) const {
-  return in_.decoders.Get(locale_id).WasTypedOnce(word) && !IsWordOfSomeLanguage(word);
+  return in_.decoders.Get(locale_id).TimesTyped(word) == 1 && !IsWordOfSomeLanguage(word);
+}
+
+bool PostCorrection::IsOwnWord(std::string_view word, std::string_view correction) const {
+  const auto is_often_typed = [&](const auto& decoder) {
+    const int32_t count = decoder->TimesTyped(word);
+    return count >= kOftenTyped && count > decoder->TimesTyped(correction);
+  };
+  if (std::none_of(in_.decoders.begin(), in_.decoders.end(), is_often_typed)) return false;
+  // A name that began sentences was learnt in small letters.
+  const bool is_name = in_.language_utils.ToLowerCase(correction) == word;
+  return !IsWordOfSomeLanguage(word) && (!is_name || IsWordOfSomeLanguage(correction));
 }
 
 bool PostCorrection::IsWordOfSomeLanguage(std::string_view word) const {
@@ -256,6 +269,7 @@ void PostCorrection::ApplyEditPenalties(const InputContext& context,
         IsNewWord(word, candidate->locale_id()) && !IsWordOfSomeLanguage(lower_word)) {
       candidate->set_no_autocorrect(true);
     }
+    if (is_last && word != literal && IsOwnWord(literal, word)) candidate->set_no_autocorrect(true);
     // "I" for "i" is as one writes it, and no shouting.
     const bool is_just_written_large = literal_letters.size() == 1 && lower_word == lower_literal &&
                                        decoder.IsWordInMainLm(word) &&
@@ -379,6 +393,7 @@ bool PostCorrection::MayCorrectSpan(const TextSpan& span, std::string_view text,
   if (!in_.language_utils.LanguageUtilsForIndex(span.locale_id())->IsLanguageLevelBelow1()) {
     return refuse("provisional decoder");
   }
+  if (IsOwnWord(span.text(), text)) return refuse("the user means it");
   if (ContainsDigitOrSeparator(span.text())) {
     return refuse("span contains digit or word separator");
   }

@@ -68,6 +68,10 @@ class PostCorrection {
                      Candidates* candidates) const;
   // Whether the user typed it once, and no language has it.
   bool IsNewWord(std::string_view word, int locale_id) const;
+  // Whether he means this word, such as "i", and not its correction: he typed it again and again,
+  // and the other less often. Who takes back a correction to put a full stop there leaves slips,
+  // too.
+  bool IsOwnWord(std::string_view word, std::string_view correction) const;
   bool IsWordOfSomeLanguage(std::string_view word) const;
   void PruneCandidates(bool starts_sentence, std::string_view composing_text,
                        Candidates* candidates) const;
