@@ -23,7 +23,7 @@ constexpr int kNumSuggestions = 8;
 constexpr int kMillisPerKey = 150;
 constexpr int kBackspace = 8;
 // Behind their full stop the sentence goes on.
-constexpr const char* kAbbreviations[] = {"mr", "mrs", "ms", "dr", "vs", "etc"};
+constexpr const char* kAbbreviations[] = {"vs"};
 
 // Whether the last word is one such as "IQ", also behind another one or "I". Who writes on and on
 // in capitals writes words like others.

@@ -371,6 +371,7 @@ TEST_F(TypedLinesTest, KeepsAbbreviations) {
       {"see the Tv today ", "see the TV today "},
       {"see NYt\b today ", "see NY today "},
       {"can I DM the UK PM ", "can I DM the UK PM "},
+      {"see you vs. teh ", "see you vs. the "},
       {"see Mr. and etc. teh ", "see Mr. and etc. the "},
       {"they want ANYTHING TEH ", "they want ANYTHING THE "},
       {"I WNAT TO SEE YOU TOMOROW AT TEH PARTY ", "I WANT TO SEE YOU TOMORROW AT THE PARTY "}};

@@ -55,7 +55,7 @@ final class Keyboard {
   private static final float KEY_HEIGHT = 150;
   private static final int SAMPLES_PER_KEY = 8;  // of a gesture
   /** Behind their full stop the sentence goes on. */
-  private static final List<String> ABBREVIATIONS = List.of("mr", "mrs", "ms", "dr", "vs", "etc");
+  private static final List<String> ABBREVIATIONS = List.of("vs");
 
   /**
    * A last word such as "IQ", also behind another one or "I". Who writes on and on in capitals

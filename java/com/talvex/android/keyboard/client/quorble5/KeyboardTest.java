@@ -28,7 +28,7 @@ final class KeyboardTest {
     {"{How}{4}{are}", "How [are|]", "are"},
     {"so, google.com ", "So, google.com |", "the"},
     {"see google.com/teh ", "See google.com/teh |", "the"},
-    {"ask Mr. and ", "Ask Mr. and |", "I"},
+    {"ask you vs. teh ", "Ask you vs. the |", "same"},
   };
 
   static void linesComeOutRight(String model, String folder) throws Exception {
