@@ -95,7 +95,10 @@ FstModelParams LargeModelParams(const ModelExtras& extras) {
   // However little the user has typed, what he typed once is rare.
   params.mutable_dynamic_lm_params(0)->set_min_unigram_denominator(10000);
 
-  bikey_params->mutable_decoder_params()->set_min_sample_distance(0.2);
+  auto* const decoder_params = bikey_params->mutable_decoder_params();
+  decoder_params->set_min_sample_distance(0.2);  // with less, a finger that trembles turns corners
+  decoder_params->mutable_gesture_spatial_params()->set_key_score_spread(0.75);
+  decoder_params->mutable_gesture_spatial_params()->set_corner_curvature_threshold(0.25);
   bikey_params->set_gesture_score_weight(2);
   bikey_params->set_gesture_special_cost_2(6);  // no word would show under way if it were infinite
   return params;
