@@ -870,6 +870,23 @@ TEST_F(TypedLinesTest, AGestureBehindAHyphenGivesItsWord) {
   }
 }
 
+// What a gesture has typed was a guess, and costs nothing to change.
+TEST_F(TypedLinesTest, AGestureBettersTheOneBeforeIt) {
+  const fixtures::TemporaryDirectory directory;
+  fixtures::WriteKeyboardModel(
+      fixtures::BuildKeyboardModel({{"of", 9000}, {"if", 20}, {"they", 9000}, {"the", 900}},
+                                   {{"if", "they", 1}, {"of", "the", 500}}, {}),
+      fixtures::LargeModelParams(), directory.path());
+  Open(directory.path());
+  for (const int num_parts : {1, 3}) {
+    client_->OpenField();
+    client_->Gesture("if", num_parts);
+    ASSERT_EQ(client_->text(), "of") << num_parts;
+    client_->Gesture("they", num_parts);
+    EXPECT_EQ(client_->text(), "if they") << num_parts;
+  }
+}
+
 // While the finger is on its way, the gesture may fit nothing.
 TEST_F(TypedLinesTest, AGestureCorrectsTheLettersBeforeIt) {
   for (const int num_parts : {1, 3, 8}) {

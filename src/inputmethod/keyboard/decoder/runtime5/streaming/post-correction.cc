@@ -234,9 +234,11 @@ void PostCorrection::ApplyEditPenalties(const InputContext& context,
     if (it.words() == 0 || index >= context.spans_size()) continue;
     if (context.spans(index).is_separator()) continue;
     const auto& [literal, lower_literal, literal_letters] = typed_words[index - in_.run_start];
+    // What a gesture typed is a guess: to better it changes nothing that the user typed.
+    const bool is_guess = IsGestureSpan(context.spans(index));
     const std::string_view word = it.text();
     const std::string lower_word = in_.language_utils.ToLowerCase(word);
-    const int inserted = CountInsertedConnectors(word, literal_letters);
+    const int inserted = is_guess ? 0 : CountInsertedConnectors(word, literal_letters);
     if (literal_letters.size() == 1) {
       if (inserted != 0) {
         change.Subtract(params.single_char_span_change_penalty(), kOtherCharacter);
@@ -252,7 +254,7 @@ void PostCorrection::ApplyEditPenalties(const InputContext& context,
       change.Subtract(params.connector_insertion_penalty(), kInsertedConnectors);
     }
 
-    if (!literal.empty() && literal == lower_literal && word != lower_word) {
+    if (!is_guess && !literal.empty() && literal == lower_literal && word != lower_word) {
       const float in_vocab = params.case_change_penalty_in_vocab();
       const float oov = params.case_change_penalty_oov();
       const float penalty = in_vocab == oov || decoder.IsWordInMainLm(lower_word) ? in_vocab : oov;
