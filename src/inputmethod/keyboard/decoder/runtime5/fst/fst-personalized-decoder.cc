@@ -161,9 +161,23 @@ void FstPersonalizedDecoder::UpdateAdaptationParams(const DecoderAdaptationParam
   WriterMutexLock lock(&mutex_);
   if (AreEqual(params, adaptation_params_)) return;
   // How the user's models count is settled when they are put in.
-  if (!AreLmParamsEqual(params, adaptation_params_)) ResetDecoders();
+  if (!AreUserModelsAdapted(params)) ResetDecoders();
   adaptation_params_ = params;
   ApplyAdaptationScale();
+}
+
+// The first parameters that come are often those that the models have anyway. Nobody is to lose the
+// word that he is typing for them.
+bool FstPersonalizedDecoder::AreUserModelsAdapted(const DecoderAdaptationParams& params) const {
+  if (AreLmParamsEqual(params, adaptation_params_) || stack_ == nullptr) return true;
+  if (stack_->user_models == nullptr || adaptation_params_.lm_params_size() > 0) return false;
+  const auto& models = stack_->user_models->user_models();
+  return std::all_of(models.begin(), models.end(), [&params](const auto& model) {
+    return std::all_of(params.lm_params().begin(), params.lm_params().end(), [&](const auto& lm) {
+      return lm.lm_type() != model.type ||
+             (lm.lm_scale() == model.rescore_scale && lm.oov_cost() == model.oov_cost);
+    });
+  });
 }
 
 void FstPersonalizedDecoder::ApplyAdaptationScale() {
