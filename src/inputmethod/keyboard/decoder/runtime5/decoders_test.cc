@@ -707,6 +707,33 @@ TEST_F(DecodersTest, OffersShortcuts) {
   EXPECT_EQ(client_->text(), "Good ");
 }
 
+TEST_F(DecodersTest, ChecksSpelling) {
+  Model model;
+  model.words.insert(model.words.end(), {{"Paris", 10}, {"McDonald", 10}, {"O'Neill", 10}});
+  Open({model});
+  const struct {
+    const char* word;
+    bool is_correct;
+    const char* suggestion = "";
+  } kCases[] = {
+      {"hello", true},           {"Hello", true},           {"HELLO", true},
+      {"Paris", true},           {"paris", true},           {"PARIS", true},
+      {"MCDONALD", true},        {"O'NEILL", true},         {"mcdonald", false, "McDonald"},
+      {"gello", false, "hello"}, {"Gello", false, "Hello"}, {"PARSI", false, "Paris"}};
+  for (const int max_suggestions : {0, 3}) {
+    for (const auto& c : kCases) {
+      CheckSpellingRequest request;
+      request.set_word(c.word);
+      request.set_max_suggestions(max_suggestions);
+      const CheckSpellingResponse response = decoders_.CheckSpelling(request);
+      EXPECT_EQ(response.correct(), c.is_correct) << c.word;
+      EXPECT_EQ(response.suggestions_size() > 0 ? response.suggestions(0) : "",
+                max_suggestions > 0 ? c.suggestion : "")
+          << c.word;
+    }
+  }
+}
+
 TEST_F(DecodersTest, MovesATapToTheKeyThatCompletesTheWord) {
   Open({Model()});
   KeyboardRuntimeParams params = fixtures::UsualRuntimeParams();

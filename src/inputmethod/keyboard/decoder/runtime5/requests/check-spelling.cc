@@ -16,20 +16,24 @@ CheckSpellingResponse AndroidDecoderWrapper::CheckSpelling(const CheckSpellingRe
   const std::string& word = request.word();
   const std::string lower_case = language_utils.ToLowerCase(word);
   const std::string capitalized = language_utils.CapitalizeWords(word);
-  // "PARIS" is "Paris" in capitals.
-  const std::string as_name =
-      language_utils.IsUpperCase(word) ? language_utils.CapitalizeWords(lower_case) : capitalized;
   const auto is_known = [&](const std::string& text) {
     return parts_.vocabulary_store->IsPersonalWordNormalized(text);
   };
   CheckSpellingResponse response;
   response.set_correct(ContainsChineseOrJapanese(word) || !language_utils.IsDecodable(word) ||
-                       is_known(word) || is_known(lower_case) || is_known(as_name));
+                       is_known(word) || is_known(lower_case) || is_known(capitalized));
   if (response.correct()) return response;
 
   Candidates results;
   parts_.decoder->DecodeLiteral(lower_case, "", /*without_phrases=*/false,
                                 request.max_suggestions(), &results);
+  // "PARIS" and "MCDONALD" are names in capitals. Any letters can be a result as they are.
+  response.set_correct(language_utils.IsUpperCase(word) &&
+                       std::any_of(results.begin(), results.end(), [&](const auto& result) {
+                         return result.text() != lower_case &&
+                                language_utils.ToUpperCase(result.text()) == word;
+                       }));
+  if (response.correct()) return response;
   const int count = std::min<int>(request.max_suggestions(), results.size());
   for (int i = 0; i < count; ++i) {
     const std::string& text = results[i].text();
