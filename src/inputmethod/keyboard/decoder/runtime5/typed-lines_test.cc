@@ -636,6 +636,7 @@ TEST_F(TypedLinesTest, WhatIsTypedBehindDictatedTextIsTheNextWord) {
 TEST_F(TypedLinesTest, AddressesAreAsTyped) {
   for (const auto& [typed, text] :
        {std::pair("see teh. So ", "see the. So "), std::pair("see teh.com ", "see teh.com "),
+        std::pair("see teh.So ", "see the.So "), std::pair("see Teh.So ", "see Teh.So "),
         std::pair("teh.smith@teh.org ", "teh.smith@teh.org "),
         std::pair("Www.teh.com ", "www.teh.com ")}) {
     client_->OpenField();

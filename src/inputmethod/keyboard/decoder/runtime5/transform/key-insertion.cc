@@ -10,6 +10,7 @@
 #include "base/logging.h"
 #include "base/strings.h"
 #include "i18n/utf8/keyboard_text.h"
+#include "i18n/utf8/unicode_property.h"
 #include "inputmethod/keyboard/decoder/base/text-span.h"
 #include "inputmethod/keyboard/decoder/inputcontext/ic-utils.h"
 #include "inputmethod/keyboard/decoder/metrics/pelltrax-logger-interface.h"
@@ -180,8 +181,8 @@ class KeyInsertion {
     SetCursor(index, 0, context_);
   }
 
-  // Who goes on behind the full stop of "etsy.com" or "kaede.smith" ended no word there. "www" for
-  // "Www" is right all the same.
+  // Who goes on behind the full stop of "etsy.com" or "kaede.smith" ended no word there.
+  // "tomorrow.We" only lacks a space, and "www" for "Www" is right all the same.
   void TakeBackCorrectionInAddress() {
     const int index = cursor_span();
     if (!language_.IsLetterOrDigit(key_.code) || index < 2 ||
@@ -194,6 +195,8 @@ class KeyInsertion {
       return;
     }
     const TextSpan typed = word->original_span();
+    const bool has_own_capital = !typed.starts_sentence() && !language_.IsLowerCase(typed.text());
+    if (IsUpperCodepoint(key_.code) && !has_own_capital) return;
     *word = typed;
   }
 
