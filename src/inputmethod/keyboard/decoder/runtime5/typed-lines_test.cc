@@ -759,6 +759,11 @@ TEST_F(TypedLinesTest, SuggestionsKeepTheWordBeforeAFullStop) {
     client_->Type(typed);
     EXPECT_EQ(client_->text(), "that the ");
   }
+  for (const char* typed : {"tomorrow. ", "tomorrow.w\b "}) {
+    client_->OpenField();
+    client_->Type(typed);
+    EXPECT_TRUE(client_->context().spans().rbegin()->starts_sentence()) << typed;
+  }
 }
 
 // It is no letter of the word behind it, nor of the one that follows a full stop.

@@ -257,10 +257,13 @@ int CommitTransformer::ApplyAutocorrection(InputContext* context) const {
 
 // Ends the words before a separator, and opens the next one behind it.
 void CommitTransformer::CommitAtSeparator(InputContext* context) const {
-  const int end = context->end_of_composing_span_index();
+  int end = context->end_of_composing_span_index();
   const bool has_next_word = end < context->spans_size() && !context->spans(end).is_separator() &&
                              !context->spans(end).text().empty();
   if (!has_next_word) InsertEmptySpan(end, context)->set_source(TextSpan::PREDICTION);
+  // A full stop that lost the letters behind it ends a sentence again.
+  language_utils_->FixPeriodsAndAbbreviations(context);
+  end = context->end_of_composing_span_index();
   if (language_utils_->IsStartOfSentence(*context, end)) {
     context->mutable_spans(end)->set_starts_sentence(true);
   }
