@@ -25,16 +25,6 @@ constexpr float kLittleLessLikely = 0.01f;
 // Who typed a word this often, though it was corrected, means it.
 constexpr int kOftenTyped = 3;
 
-struct ScoreChange {
-  void Subtract(double penalty, ScoreReason reason) {
-    delta -= penalty;
-    reasons |= reason;
-  }
-
-  float delta = 0;
-  int64_t reasons = 0;
-};
-
 // How many apostrophes and hyphens the word has beside the typed letters: 1 in "don't" for "dont".
 // Below 0 for any other word.
 int CountInsertedConnectors(std::string_view word, const std::vector<int32_t>& typed_letters) {
@@ -205,92 +195,122 @@ std::vector<PostCorrection::TypedWord> PostCorrection::TypedWords(
     const InputContext& context) const {
   std::vector<TypedWord> words;
   for (int i = in_.run_start; i < context.spans_size(); ++i) {
+    const TextSpan& span = context.spans(i);
     TypedWord& word = words.emplace_back();
-    if (context.spans(i).is_separator()) continue;
-    word.text = TextSpanLiteral(context.spans(i));
+    if (span.is_separator()) continue;
+    word.text = TextSpanLiteral(span);
     word.lower_case = in_.language_utils.ToLowerCase(word.text);
     word.letters = ToLowerBaseFormCodepoints(word.text);
+    word.is_guess = IsGestureSpan(span);
+    word.has_own_capitals = word.text != word.lower_case &&
+                            !(span.starts_sentence() && in_.language_utils.IsTitleCase(word.text));
   }
   return words;
 }
 
+struct PostCorrection::Edit {
+  const TypedWord& typed;
+  std::string_view word;
+  std::string lower_word;
+  int locale_id;
+};
+
+struct PostCorrection::ScoreChange {
+  void Charge(ScoreReason reason, double price) {
+    // These are named even where a model asks nothing for them.
+    constexpr int64_t kAlwaysNamed = kOtherCharacter | kOtherWord | kNearShiftKey;
+    if (price == 0 && (reason & kAlwaysNamed) == 0) return;
+    delta -= price;
+    reasons |= reason;
+  }
+
+  float delta = 0;
+  int64_t reasons = 0;
+};
+
 void PostCorrection::ApplyEditPenalties(const InputContext& context,
                                         const std::vector<TypedWord>& typed_words,
                                         DecodedCandidate* candidate) const {
-  PersonalizedDecoder& decoder = in_.decoders.Get(candidate->locale_id());
-  const fst::FstModelParams& params = decoder.GetFstModelParams();
   ScoreChange change;
   if (StartsWithChineseOrJapanese(candidate->text()) && CountSpanGroups(*candidate) == 1) {
-    if (params.cjk_candidate_penalty() != 0 && Utf8LengthInChars(candidate->text()) >= 2) {
-      change.Subtract(params.cjk_candidate_penalty(), kCjkCandidate);
+    if (Utf8LengthInChars(candidate->text()) >= 2) {
+      change.Charge(kCjkCandidate,
+                    in_.decoders.Params(candidate->locale_id()).cjk_candidate_penalty());
     }
     AddScores(0, change.delta, change.reasons, candidate);
     return;
   }
-  bool is_near_shift_key = false;
   for (CandidateAlignmentIterator it(*candidate, AlignmentEntry::ALIGNMENT_END); !it.done();
        it.Next()) {
     const int index = in_.run_start + it.count_before(AlignmentEntry::ALIGNMENT_SPANS);
     if (it.words() == 0 || index >= context.spans_size()) continue;
     if (context.spans(index).is_separator()) continue;
-    const auto& [literal, lower_literal, literal_letters] = typed_words[index - in_.run_start];
-    // What a gesture typed is a guess: to better it changes nothing that the user typed.
-    const bool is_guess = IsGestureSpan(context.spans(index));
-    const std::string_view word = it.text();
-    const std::string lower_word = in_.language_utils.ToLowerCase(word);
-    const int inserted = is_guess ? 0 : CountInsertedConnectors(word, literal_letters);
-    if (literal_letters.size() == 1) {
-      if (inserted != 0) {
-        change.Subtract(params.single_char_span_change_penalty(), kOtherCharacter);
-      } else if (in_.experiment_params.single_char_accent_penalty() > 0 && word != literal &&
-                 lower_word != lower_literal) {
-        change.Subtract(in_.experiment_params.single_char_accent_penalty(), kOtherFormOfCharacter);
-      }
-    } else if (inserted < 0) {
-      change.Subtract(decoder.GetWordFeatures(literal) ? params.featured_span_change_penalty()
-                                                       : params.span_change_penalty(),
-                      kOtherWord);
-    } else if (inserted > 0 && params.connector_insertion_penalty() != 0) {
-      change.Subtract(params.connector_insertion_penalty(), kInsertedConnectors);
-    }
-
-    if (!is_guess && !literal.empty() && literal == lower_literal && word != lower_word) {
-      const float in_vocab = params.case_change_penalty_in_vocab();
-      const float oov = params.case_change_penalty_oov();
-      const float penalty = in_vocab == oov || decoder.IsWordInMainLm(lower_word) ? in_vocab : oov;
-      if (penalty != 0) change.Subtract(penalty, kCaseChange);
-    }
-    // What the user typed once may have been a slip, or shouted, and what he types now right. Words
-    // before the last one are never corrected to new ones.
+    const Edit edit = {typed_words[index - in_.run_start], it.text(),
+                       in_.language_utils.ToLowerCase(it.text()), candidate->locale_id()};
+    PriceEdit(edit, &change);
+    // Words before the last one are never corrected to new ones.
     const bool is_last = index + it.spans() == context.end_of_composing_span_index();
-    const bool has_own_capitals =
-        literal != lower_literal &&
-        !(context.spans(index).starts_sentence() && in_.language_utils.IsTitleCase(literal));
-    if (is_last &&
-        (lower_word != lower_literal || in_.language_utils.IsUpperCase(word) || has_own_capitals) &&
-        IsNewWord(word, candidate->locale_id()) && !IsWordOfSomeLanguage(lower_word)) {
-      candidate->set_no_autocorrect(true);
-    }
-    if (is_last && word != literal && IsOwnWord(literal, word)) candidate->set_no_autocorrect(true);
-    // "I" for "i" is as one writes it, and no shouting.
-    const bool is_just_written_large = literal_letters.size() == 1 && lower_word == lower_literal &&
-                                       decoder.IsWordInMainLm(word) &&
-                                       !decoder.IsWordInMainLm(lower_word);
-    if (params.capitalized_word_penalty() != 0 && !is_just_written_large &&
-        in_.language_utils.IsUpperCase(word)) {
-      change.Subtract(params.capitalized_word_penalty(), kAllCapitals);
-    }
-    if (params.hyphenated_word_penalty() != 0 && word.find('-') != std::string_view::npos) {
-      change.Subtract(params.hyphenated_word_penalty(), kHyphenated);
-    }
-    if (literal != lower_literal &&
-        in_.language_utils.MatchesMarkedCapitals(literal, word, in_.near_key_codes)) {
-      change.Subtract(-params.bikey_model_params().omission_cost(), kNearShiftKey);
-      is_near_shift_key = true;
-    }
+    if (is_last && !MayCorrect(edit)) candidate->set_no_autocorrect(true);
   }
-  if (is_near_shift_key) candidate->set_skip_autocorrect_validation(true);
+  if ((change.reasons & kNearShiftKey) != 0) candidate->set_skip_autocorrect_validation(true);
   AddScores(0, change.delta, change.reasons, candidate);
+}
+
+void PostCorrection::PriceEdit(const Edit& edit, ScoreChange* change) const {
+  const auto& [typed, word, lower_word, locale_id] = edit;
+  PersonalizedDecoder& decoder = in_.decoders.Get(locale_id);
+  const fst::FstModelParams& params = decoder.GetFstModelParams();
+  const bool is_letter = typed.letters.size() == 1;
+  // To better what a gesture typed changes nothing that the user typed.
+  const int connectors = typed.is_guess ? 0 : CountInsertedConnectors(word, typed.letters);
+  const bool is_other = is_letter ? connectors != 0 : connectors < 0;
+  const bool has_capitals = word != lower_word;
+
+  if (is_letter && is_other) {
+    change->Charge(kOtherCharacter, params.single_char_span_change_penalty());
+  }
+  if (is_letter && !is_other && lower_word != typed.lower_case) {
+    change->Charge(kOtherFormOfCharacter,
+                   std::max(0.f, in_.experiment_params.single_char_accent_penalty()));
+  }
+  if (!is_letter && is_other) {
+    change->Charge(kOtherWord, decoder.GetWordFeatures(typed.text)
+                                   ? params.featured_span_change_penalty()
+                                   : params.span_change_penalty());
+  }
+  if (!is_letter && connectors > 0) {
+    change->Charge(kInsertedConnectors, params.connector_insertion_penalty());
+  }
+  if (has_capitals && typed.text == typed.lower_case && !typed.text.empty() && !typed.is_guess) {
+    change->Charge(kCaseChange, decoder.IsWordInMainLm(lower_word)
+                                    ? params.case_change_penalty_in_vocab()
+                                    : params.case_change_penalty_oov());
+  }
+  // "I" for "i" is as one writes it, and no shouting.
+  const bool is_just_written_large = is_letter && lower_word == typed.lower_case &&
+                                     decoder.IsWordInMainLm(word) &&
+                                     !decoder.IsWordInMainLm(lower_word);
+  if (has_capitals && !is_just_written_large && in_.language_utils.IsUpperCase(word)) {
+    change->Charge(kAllCapitals, params.capitalized_word_penalty());
+  }
+  if (word.find('-') != std::string_view::npos) {
+    change->Charge(kHyphenated, params.hyphenated_word_penalty());
+  }
+  if (typed.text != typed.lower_case &&
+      in_.language_utils.MatchesMarkedCapitals(typed.text, word, in_.near_key_codes)) {
+    change->Charge(kNearShiftKey, -params.bikey_model_params().omission_cost());
+  }
+}
+
+bool PostCorrection::MayCorrect(const Edit& edit) const {
+  const auto& [typed, word, lower_word, locale_id] = edit;
+  // What the user typed once may have been a slip, or shouted, and what he types now right.
+  if ((lower_word != typed.lower_case || typed.has_own_capitals ||
+       in_.language_utils.IsUpperCase(word)) &&
+      IsNewWord(word, locale_id) && !IsWordOfSomeLanguage(lower_word)) {
+    return false;
+  }
+  return word == typed.text || !IsOwnWord(typed.text, word);
 }
 
 void PostCorrection::PruneCandidates(bool starts_sentence, std::string_view composing_text,

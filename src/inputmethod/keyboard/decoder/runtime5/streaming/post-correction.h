@@ -55,13 +55,22 @@ class PostCorrection {
   struct TypedWord {
     std::string text;
     std::string lower_case;
-    std::vector<int32_t> letters;  // in lower case, without accents
+    std::vector<int32_t> letters;   // in lower case, without accents
+    bool is_guess = false;          // a gesture's
+    bool has_own_capitals = false;  // not from the start of a sentence
   };
   // One for each span of the run; empty for separators.
   std::vector<TypedWord> TypedWords(const InputContext& context) const;
 
+  struct Edit;  // a candidate's word for a typed one
+  struct ScoreChange;
+
   void ApplyEditPenalties(const InputContext& context, const std::vector<TypedWord>& typed_words,
                           DecodedCandidate* candidate) const;
+  // All prices: what is charged, and when.
+  void PriceEdit(const Edit& edit, ScoreChange* change) const;
+  // Whether the word may replace the typed one by itself.
+  bool MayCorrect(const Edit& edit) const;
   // A new word that the user wrote in capitals once is no likelier than the same letters typed
   // small: what corrects "teh" corrects it still, though he left a "TEH" somewhere.
   void PriceCapitals(bool starts_sentence, const std::string& composing_text,
