@@ -57,7 +57,10 @@ std::optional<bool> SentenceRules::StartsBehind(const InputContext& context, int
   }
   if (span.text().empty()) return std::nullopt;
   if (!span.is_separator() || ContainsChineseOrJapanese(span.text())) return false;
-  if (!ends_sentence) return std::nullopt;
+  if (!ends_sentence) {
+    // The first word of a text begins it behind a bracket, too.
+    return index == 0 ? std::optional(span.starts_sentence()) : std::nullopt;
+  }
   return *spaced && IsSentenceEndingPeriod(context, index);
 }
 

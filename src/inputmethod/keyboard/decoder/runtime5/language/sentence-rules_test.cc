@@ -46,6 +46,7 @@ TEST_F(SentenceRulesTest, KeepsFullStopsThatBelongToWords) {
       {"U|.|S|.| |[is^]", "U.S.| |[is^]", "U.S."},
       {"me@x|.|com| |ok|.| |[yes^]", "me@x.com| |ok|.| |[yes^]", "me@x.com,yes"},
       {"Hi|!|[Bye^]", "Hi|!|[Bye^]", "Hi"},
+      {"(|[Bye^]", "(|[Bye^]", "Bye"},
       {"a| |.| |[b^]", "a| |.| |[b^]", "a,b"},
       {"end.| |[b^]", "end|.| |[b^]", "end,b"},
   };
