@@ -104,7 +104,9 @@ bool SentenceRules::IsSentenceEndingPeriod(const InputContext& context, int inde
   if (text(index) != kPeriod) return true;
   const bool is_ellipsis = index >= 3 && text(index - 1) == kPeriod && text(index - 2) == kPeriod;
   if (is_ellipsis || index == 0) return true;
-  if (absl::StrContains(text(index - 1), '.')) return false;
+  if (absl::StrContains(text(index - 1), '.') && !language_->IsEmailAddress(text(index - 1))) {
+    return false;
+  }
   for (int i = index - 1; i >= 0; --i) {
     if (context.spans(i).is_separator()) return text(i) != kPeriod;
   }

@@ -45,6 +45,7 @@ TEST_F(SentenceRulesTest, KeepsFullStopsThatBelongToWords) {
       {"wait|.|.|.| |[what^]", "wait|.|.|.| |[what^]", "wait,what"},
       {"U|.|S|.| |[is^]", "U.S.| |[is^]", "U.S."},
       {"me@x|.|com| |ok|.| |[yes^]", "me@x.com| |ok|.| |[yes^]", "me@x.com,yes"},
+      {"me@x|.|com|.| |[yes^]", "me@x.com|.| |[yes^]", "me@x.com,yes"},
       {"Hi|!|[Bye^]", "Hi|!|[Bye^]", "Hi"},
       {"(|[Bye^]", "(|[Bye^]", "Bye"},
       {"a| |.| |[b^]", "a| |.| |[b^]", "a,b"},
