@@ -235,7 +235,7 @@ class Typist {
     if (!old.selected.empty() || start == old.before.size()) return "";
     done_ = "scrub " + old.before.substr(start);
     client_.Scrub(old.before.substr(start));
-    return judge_.Exactly({old.before.substr(0, start), "", old.after}, Now());
+    return judge_.AfterScrub(old, start, Now());
   }
 
   std::string Dictate() {

@@ -147,7 +147,9 @@ std::string TextJudge::Difference(const Text& expected, const Text& now) {
                  : absl::StrCat("the field holds ", now.line(), " instead of ", expected.line());
 }
 
-std::string TextJudge::AfterKey(const Text& old, const std::string& key, const Text& now) {
+std::string TextJudge::AfterKey(const Text& old_text, const std::string& key, const Text& now) {
+  Text old = old_text;
+  if (IsMark(key)) DropBlankBehind(now, &old);
   Texts before;
   for (const std::string& text : Readings(old.before)) Append(WithKey(text, key), &before);
   // Behind the full stop of an address no word was finished.
@@ -178,7 +180,9 @@ std::string TextJudge::AfterKey(const Text& old, const std::string& key, const T
   return error;
 }
 
-std::string TextJudge::AfterBackspace(const Text& old, int held, const Text& now) {
+std::string TextJudge::AfterBackspace(const Text& old_text, int held, const Text& now) {
+  Text old = old_text;
+  DropBlankBehind(now, &old);
   if (!old.selected.empty()) return Expect({old.before}, old.after, now);
   const ExperimentValues& values = settings_.experiment_values();
   const bool deletes_words =
@@ -196,13 +200,21 @@ std::string TextJudge::AfterBackspace(const Text& old, int held, const Text& now
   return error;
 }
 
+std::string TextJudge::AfterScrub(const Text& old_text, size_t start, const Text& now) {
+  Text old = old_text;
+  DropBlankBehind(now, &old);
+  return Exactly({old.before.substr(0, start), "", old.after}, now);
+}
+
 std::string TextJudge::AfterGesture(const Text& old, const std::string& word, const Text& now) {
   taken_back_ = BeforeWord(old.before);
   std::string error;
   if (word.empty()) {
     const size_t start = CommonStart(old.before, now.before);
     const std::string drawn(absl::StripPrefix(now.before.substr(start), " "));
-    error = Expect({old.before.substr(0, start) + drawn, now.before}, old.after, now);
+    const Texts drawn_texts = {old.before.substr(0, start) + drawn, now.before};
+    error = drawn.empty() ? Expect(drawn_texts, old.after, now)
+                          : ExpectWord(drawn_texts, old.after, now);
   } else {
     // It takes over the capitals of what was typed right before it.
     Texts words = Capitalized(word);
@@ -211,7 +223,7 @@ std::string TextJudge::AfterGesture(const Text& old, const std::string& word, co
       Append({caser_->ToTitle(word), caser_->ToUpper(word)}, &words);
     // Who has taken it back before gets another one.
     words = Joined(words, {"", keys_.extra, caser_->ToUpper(keys_.extra)});
-    error = Expect(Joined(taken_back_, words), old.after, now);
+    error = ExpectWord(Joined(taken_back_, words), old.after, now);
   }
   SetWord(old.before.size(), now.before.size());
   return error;
@@ -234,7 +246,9 @@ std::string TextJudge::AfterDictation(const Text& old, const std::vector<std::st
     if (i > 0) before = Joined(before, {" "});
     before = Joined(before, Capitalized(is_title ? lower : words[i]));
   }
-  std::string error = Expect(before, old.after, now);
+  // The session may know a part of the selected word alone, and not what it goes on with.
+  const bool goes_on = !old.selected.empty() && now.after == old.after;
+  std::string error = goes_on ? Expect(before, old.after, now) : ExpectWord(before, old.after, now);
   SetWord(old.before.size(), now.before.size());
   return error;
 }
@@ -470,6 +484,24 @@ std::string TextJudge::Expect(Texts before, const std::string& after, const Text
     return "";
   }
   return Difference(Text(before[0], "", after), now);
+}
+
+std::string TextJudge::ExpectWord(const Texts& before, const std::string& after, const Text& now) {
+  const bool is_apart = after.empty() || IsMark(after) || !FindStart({"'", "’"}, after).empty();
+  // One of several languages may want a blank before a mark.
+  const bool is_spaced = now.after == " " + after && !FindStart(spaced_marks_, after).empty();
+  if ((is_apart && !is_spaced) || !keys_.has_spaces) return Expect(before, after, now);
+  if (now.after != " " + after) return Difference(Text(before[0], "", " " + after), now);
+  std::string error = Expect(before, after, Text(now.before, now.selected, after));
+  if (error.empty()) Replace(now.before.size(), now.before.size(), " ", kOwn);
+  return error;
+}
+
+void TextJudge::DropBlankBehind(const Text& now, Text* old) {
+  const size_t cursor = old->before.size();
+  if (!old->selected.empty() || old->after != " " + now.after || origins_[cursor] != kOwn) return;
+  old->after = now.after;
+  Replace(cursor, cursor + 1, "", kOwn);
 }
 
 // Where the text came from

@@ -61,6 +61,8 @@ class TextJudge {
   std::string Exactly(const Text& expected, const Text& now);
   std::string AfterKey(const Text& old, const std::string& key, const Text& now);
   std::string AfterBackspace(const Text& old, int held, const Text& now);
+  // All from `start` to the cursor was deleted.
+  std::string AfterScrub(const Text& old, size_t start, const Text& now);
   // A gesture, which can become any word where `word` is empty.
   std::string AfterGesture(const Text& old, const std::string& word, const Text& now);
   // The word before the cursor is finished, or the one around it selected, for dictated text to
@@ -92,6 +94,10 @@ class TextJudge {
   static Texts Joined(const Texts& starts, const Texts& ends);
 
   std::string Expect(Texts before, const std::string& after, const Text& now);
+  // For words that are entered at once, and parted from one that they come right before.
+  std::string ExpectWord(const Texts& before, const std::string& after, const Text& now);
+  // That blank is taken back with the word, and makes room for one that is typed.
+  void DropBlankBehind(const Text& now, Text* old);
   void Note(const std::string& plain, const Text& now);
   void Replace(size_t start, size_t end, std::string_view text, Origin origin);
   void SetWord(size_t start, size_t end);

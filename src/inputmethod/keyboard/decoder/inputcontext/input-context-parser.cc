@@ -109,6 +109,8 @@ void CarryOverSpan(const TextSpan& old_span, bool was_composing, TextSpan* span,
   *span = old_span;
   span->set_starts_sentence(starts_sentence);
   span->set_at_cut_edge(at_cut_edge);
+  // The user has put the cursor elsewhere: he would see no space that he types there.
+  if (TextSpanIsAutomaticSpace(*span)) span->clear_original_span();
   if (was_composing && !span->is_separator() && !span->text().empty() && span->segment_id() == 0) {
     span->set_segment_id(NextSavedSpanId(context));
   }

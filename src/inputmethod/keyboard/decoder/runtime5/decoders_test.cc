@@ -235,7 +235,7 @@ TEST_F(DecodersTest, ChangesWithinTheText) {
     std::string_view typed;
     size_t cursor;
     std::string_view text;
-  } kParts[] = {{"", 3, "goo😀d"}, {"night", 5, "goodn😀ight"}};
+  } kParts[] = {{"", 3, "goo😀d"}, {"night", 6, "good n😀ight"}};
   for (const auto& c : kParts) {
     Type(c.typed);
     client_->Select(0, 0);

@@ -147,6 +147,7 @@ TEST_F(SubwordModelsTest, APickForTheBeginningOfAGestureLeavesTheRest) {
   client_->OpenField("erm");
   client_->Select(0, 0);
   client_->Gesture("hello");
+  client_->Type("-\b");  // takes the place of the space between them
   ASSERT_EQ(client_->text(), "helloerm");
   client_->Select(2, 2);
   ASSERT_TRUE(client_->Pick("h"));

@@ -587,7 +587,7 @@ TEST_F(TypedLinesTest, AFinishedWordHasSuggestionsOfItsOwn) {
 }
 
 TEST_F(TypedLinesTest, DictatedTextComesWhereTheCursorIs) {
-  for (const auto& [cursor, text] : {std::pair(0, "soteh"), std::pair(3, "the so")}) {
+  for (const auto& [cursor, text] : {std::pair(0, "so teh"), std::pair(3, "the so")}) {
     client_->OpenField();
     client_->Type("teh");
     client_->Select(cursor, cursor);
@@ -595,6 +595,49 @@ TEST_F(TypedLinesTest, DictatedTextComesWhereTheCursorIs) {
     client_->Dictate("so", "");
     EXPECT_EQ(client_->text(), text);
   }
+}
+
+// A space parts it from the next word, as long as the user types none himself.
+TEST_F(TypedLinesTest, AWordMayComeInFrontOfAnother) {
+  const struct {
+    const char *typed, *line;  // behind the word
+  } kCases[] = {{"", "to good| see"},    {" ", "to good |see"},       {"\b", "to |see"},
+                {", ", "to good, |see"}, {"you", "to good you| see"}, {"you ", "to good you |see"},
+                {"-", "to good-|see"},   {"\n", "to good\n|see"}};
+  for (const auto& c : kCases) {
+    for (const bool is_dictated : {false, true}) {
+      client_->OpenField("to see");
+      client_->Select(3, 3);
+      if (is_dictated) {
+        client_->BeginDictation();
+        client_->Dictate("", "god");
+        client_->Dictate("good", "");
+        client_->EndDictation();
+      } else {
+        client_->Gesture("good", /*num_parts=*/3);
+      }
+      // A backspace takes back a whole gesture, and a letter of dictated text.
+      const std::string_view typed = c.typed;
+      client_->Type(is_dictated && typed == "\b" ? "\b\b\b\b" : typed);
+      const TextField& field = client_->field();
+      EXPECT_EQ(absl::StrCat(field.text_before_cursor(), "|", field.text_after_cursor()), c.line);
+      EXPECT_TRUE(client_->Agrees());
+    }
+  }
+
+  // Each of several words has one space, and so has one that is picked in its place.
+  client_->OpenField("to see");
+  client_->Select(3, 3);
+  client_->Gesture("good");
+  client_->Gesture("did");
+  EXPECT_EQ(client_->text(), "to good did see");
+  const std::string other = client_->suggestions().back();
+  ASSERT_TRUE(client_->Pick(other));
+  EXPECT_EQ(client_->text(), absl::StrCat("to good ", other, " see"));
+  // Who puts the cursor there later sees each space that he types.
+  client_->Select(7, 7);
+  client_->Type(" ");
+  EXPECT_EQ(client_->text().substr(0, 9), "to good  ");
 }
 
 TEST_F(TypedLinesTest, WhatIsTypedBehindDictatedTextIsTheNextWord) {

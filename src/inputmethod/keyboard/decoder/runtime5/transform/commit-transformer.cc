@@ -170,6 +170,7 @@ void CommitTransformer::CommitGestureSpan(InputContext* context) const {
     language_utils_->InsertAutoSpaceBeforeComposing(last, context);
     last = LastComposingSpanIndex(*context);
   }
+  InsertSpaceBehind(last, *language_utils_, context);
   TextSpan* word = context->mutable_spans(last);
   if (language_utils_->IsStartOfSentence(*context, last)) word->set_starts_sentence(true);
   if (word->starts_sentence()) word->mutable_original_span()->set_starts_sentence(true);

@@ -121,6 +121,7 @@ void DeleteTransformer::Transform(InputContext* context, int count) const {
     DeleteSelectedText(/*keep_deleted=*/IsWorthKeeping(selected), context);
     JoinWordBehindCursor(context);
   }
+  DropNeedlessSpaceBehindCursor(context);
   context->set_composing_hidden(
       decoding_context_->hide_composing() ||
       IsCursorInsideSpan(*context, context->end_of_selection_span_index()));

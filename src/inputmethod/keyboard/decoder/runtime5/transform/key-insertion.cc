@@ -79,6 +79,7 @@ class KeyInsertion {
     PrepareCursorSpan();
     TakeBackCorrectionInAddress();
     InsertIntoCursorSpan();
+    DropNeedlessSpaceBehindCursor(context_);
     language_.UpdateSentenceStarts(context_, cursor_span());
   }
 

@@ -8,6 +8,7 @@
 #include "inputmethod/keyboard/decoder/inputcontext/ic-utils.h"
 #include "inputmethod/keyboard/decoder/proto/keyboard-decoder.pb.h"
 #include "inputmethod/keyboard/decoder/runtime5/params/decoding-context.h"
+#include "inputmethod/keyboard/decoder/runtime5/transform/span-edits.h"
 #include "inputmethod/keyboard/decoder/runtime5/transform/syllable-mode-usage.h"
 
 namespace keyboard {
@@ -74,6 +75,7 @@ bool RevertTransformer::Transform(InputContext* context) const {
   } else {
     ComposeSpan(last, TextSpanCharLength(context->spans(last)), context);
   }
+  DropNeedlessSpaceBehindCursor(context);
   return true;
 }
 

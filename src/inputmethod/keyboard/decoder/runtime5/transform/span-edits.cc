@@ -1,10 +1,14 @@
 #include "inputmethod/keyboard/decoder/runtime5/transform/span-edits.h"
 
+#include <cstdint>
+#include <optional>
 #include <string>
 
+#include "i18n/utf8/unicode_property.h"
 #include "inputmethod/keyboard/decoder/base/text-span.h"
 #include "inputmethod/keyboard/decoder/inputcontext/ic-utils.h"
 #include "inputmethod/keyboard/decoder/proto/keyboard-decoder.pb.h"
+#include "inputmethod/keyboard/decoder/runtime5/language/language-utils-interface.h"
 
 namespace keyboard {
 namespace decoder {
@@ -37,6 +41,25 @@ void KeepTypedKeysAtCursor(InputContext* context) {
 
 bool IsPendingDictation(const TextSpan& span) {
   return span.source() == TextSpan::VOICE_IME && span.segment_id() == 0;
+}
+
+void InsertSpaceBehind(int index, const LanguageUtilsInterface& language_utils,
+                       InputContext* context) {
+  if (language_utils.UsesEmptyAutoSeparators()) return;
+  const int size = context->spans_size();
+  language_utils.InsertAutoSpaceBeforeComposing(index + 1, context);
+  // It remembers that nothing stood there.
+  if (context->spans_size() > size) context->mutable_spans(index + 1)->mutable_original_span();
+}
+
+void DropNeedlessSpaceBehindCursor(InputContext* context) {
+  const int index = context->end_of_selection_span_index();
+  if (!IsCursorAtEndOfSpan(*context, index) || index + 1 >= context->spans_size()) return;
+  const TextSpan& next = context->spans(index + 1);
+  if (!TextSpanIsAutomaticSpace(next) || !next.has_original_span()) return;
+  const std::optional<int32_t> before = GetCodepointBeforeCursor(*context, 0);
+  if (before.has_value() && *before != '-' && !IsWhitespaceCodepoint(*before)) return;
+  DeleteSpans(index + 1, index + 2, {/*keep_deleted=*/false, /*repair_cursor=*/false}, context);
 }
 
 }  // namespace decoder

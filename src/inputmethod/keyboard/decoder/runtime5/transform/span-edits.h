@@ -5,6 +5,7 @@ namespace keyboard {
 namespace decoder {
 
 class InputContext;
+class LanguageUtilsInterface;
 class TextSpan;
 
 // Small edits that several transformers share.
@@ -25,6 +26,13 @@ void KeepTypedKeysAtCursor(InputContext* context);
 
 // Whether the span holds dictated text that the next update replaces.
 bool IsPendingDictation(const TextSpan& span);
+
+// Parts a word that was entered at once from one that it came right before. The cursor stays before
+// that space.
+void InsertSpaceBehind(int index, const LanguageUtilsInterface& language_utils,
+                       InputContext* context);
+// The space goes with its word, and makes room for a space that is typed there, or a hyphen.
+void DropNeedlessSpaceBehindCursor(InputContext* context);
 
 }  // namespace decoder
 }  // namespace keyboard

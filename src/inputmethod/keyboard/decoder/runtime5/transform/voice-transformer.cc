@@ -160,6 +160,7 @@ void VoiceTransformer::Transform(InputContext* context, std::string_view streami
     }
   }
   pending_words_ = pending_words;
+  DropNeedlessSpaceBehindCursor(context);
 }
 
 // Leaves the cursor in an empty span of the composing region, in place of the selected text.
@@ -267,6 +268,7 @@ void VoiceTransformer::ApplyPiece(const std::string& piece, const StreamingTextS
   }
   UpdateFlags(index, context);
   ApplyCasing(*context, context->mutable_spans(index));
+  InsertSpaceBehind(index, *language_utils_, context);
   // The region goes on from where it began, so that the next update finds what is pending.
   InsertCursorSpan(index + 1, context);
   context->set_start_of_composing_span_index(composing_start);

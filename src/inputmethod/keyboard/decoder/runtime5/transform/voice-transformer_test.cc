@@ -103,10 +103,10 @@ TEST_F(VoiceTransformerTest, KeepsTheTextAround) {
     std::string_view before, after;
   } kCases[] = {
       {"one| |[th^ree]| |four", "one| |two|[^]| |four"},  // replaces the word with the cursor
-      {"one| |[^three]", "one| |two|[^]|three"},
+      {"one| |[^three]", "one| |two|[^]| |three"},
       {"[one^]| |three", "one| |two|[^]| |three"},
       {"one| |[<three>]| |four", "one| |two|[^]| |four"},
-      {"[o<ne| |th>ree]", "o| |two|[^]|ree"},
+      {"[o<ne| |th>ree]", "o| |two|[^]| |ree"},
       {"[^]", "two|[^]"},
   };
   for (const auto& c : kCases) {
