@@ -314,17 +314,23 @@ TEST_F(UserWordsTest, WordsAreLearntThoughTheLastIsNotFinished) {
 
 // As when he looks at another application amid a word, or the device is turned.
 TEST_F(UserWordsTest, WordsAreLearntThoughTheirFieldIsEnteredAnew) {
-  const auto type = [&](const char* text, const char* rest) {
+  const auto type = [&](const std::vector<const char*>& parts) {
     client_->OpenField();
-    client_->Type(text);
-    client_->OpenField(client_->text());
-    client_->Type(rest);
+    for (const char* part : parts) {
+      client_->OpenField(client_->text());
+      client_->Type(part);
+    }
   };
-  type("see zorblax", " ");
-  type("see you ", "");
-  type("see you", "zorb ");
-  type("see vexpl", "");
-  ExpectSaved({{"zorblax", "see", 1}, {"you", "see", 1}, {"youzorb", "see", 1}, {"vexpl", "", 0}});
+  type({"see zorblax", " "});
+  type({"see you ", ""});
+  type({"see you", "zorb "});
+  type({"see zorb", "lax", "ian "});
+  type({"see vexpl", ""});
+  ExpectSaved({{"zorblax", "see", 1},
+               {"you", "see", 1},
+               {"youzorb", "see", 1},
+               {"zorblaxian", "see", 1},
+               {"vexpl", "", 0}});
 }
 
 // Nor does he wait for any before he switches to another language.
