@@ -757,7 +757,7 @@ TEST_F(TypedLinesTest, CorrectionsKeepWordsWithoutTouches) {
 TEST_F(TypedLinesTest, EachFingerTypes) {
   TouchData taps = fixtures::Taps("can ");
   taps.mutable_touch_points(0)->set_pointer_id(1);
-  for (const TouchAction action : {ACTION_DOWN, ACTION_UP, ACTION_POINTER_DOWN}) {
+  for (const TouchAction action : {ACTION_DOWN, ACTION_UP, ACTION_MOVE, ACTION_POINTER_DOWN}) {
     taps.mutable_touch_points(0)->set_action(action);
     EXPECT_EQ(Type(taps), "can ") << action;
   }

@@ -105,9 +105,8 @@ class KeyPressTransformer::Rules {
     });
   }
 
-  // The touch counts by its code alone, also where the finger has moved to it.
+  // The touch counts by its code alone.
   static void ForgetPlace(TouchPoint* touch_point) {
-    touch_point->set_action(ACTION_DOWN);
     touch_point->set_x(-std::numeric_limits<float>::infinity());
     touch_point->set_y(-std::numeric_limits<float>::infinity());
   }
