@@ -136,8 +136,9 @@ bool FileReplacement::Write(std::string_view bytes) {
 FileStep FileReplacement::Finish() {
   if (failure_ != FileStep::kNone) return failure_;
   if (fsync(fd_) != 0) Fail(FileStep::kSync);
-  // Some file systems tell only at a close that the disk is full. The file stays open, for it is
-  // locked until it is in its place.
+  // Some file systems tell only at a close that the disk is full. The file itself stays open, for
+  // it is locked until it is in its place. Where no descriptor is left for a copy, the sync has to
+  // do.
   const int copy = fcntl(fd_, F_DUPFD_CLOEXEC, 0);
   if (copy >= 0 && close(copy) != 0) Fail(FileStep::kClose);
   if (failure_ != FileStep::kNone) return failure_;
@@ -146,7 +147,7 @@ FileStep FileReplacement::Finish() {
     return failure_;
   }
   temporary_exists_ = false;
-  close(std::exchange(fd_, -1));
+  close(std::exchange(fd_, -1));  // it may be the one that the directory needs
   if (!SyncDirectoryOf(path_)) Fail(FileStep::kSyncDirectory);
   return failure_;
 }

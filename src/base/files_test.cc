@@ -3,6 +3,7 @@
 #include <fcntl.h>
 #include <gtest/gtest.h>
 #include <signal.h>
+#include <sys/resource.h>
 #include <sys/stat.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -106,6 +107,21 @@ TEST(FilesTest, ProcessesThatWriteAtOnceCutNoFileInItsPlace) {
     waitpid(writer, nullptr, 0);
   }
   EXPECT_EQ(shortest, bytes.size());
+}
+
+TEST(FilesTest, WritesWithTheLastFileDescriptor) {
+  const fixtures::TemporaryDirectory directory;
+  const std::string path = directory.path() + "/file";
+  rlimit before;
+  ASSERT_EQ(getrlimit(RLIMIT_NOFILE, &before), 0);
+  const int last = open("/dev/null", O_RDONLY);  // the lowest number that is free
+  close(last);
+  const rlimit one_left = {static_cast<rlim_t>(last) + 1, before.rlim_max};
+  ASSERT_EQ(setrlimit(RLIMIT_NOFILE, &one_left), 0);
+  const FileStep failure = ReplaceFile(path, "bytes");
+  ASSERT_EQ(setrlimit(RLIMIT_NOFILE, &before), 0);
+  EXPECT_EQ(failure, FileStep::kNone);
+  EXPECT_EQ(ReadFile(path), "bytes");
 }
 
 TEST(FilesTest, SaysWhichStepFailed) {
