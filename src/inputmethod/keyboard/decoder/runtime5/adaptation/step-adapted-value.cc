@@ -45,6 +45,7 @@ StepAdaptedValue::StepAdaptedValue(float initial, const StepAdaptationSettings& 
 }
 
 bool StepAdaptedValue::Set(float value) {
+  if (std::isnan(value)) return false;  // from a file that an earlier version has written
   // Relative bounds of a negative value are the wrong way round: the minimum wins.
   const float next = std::max(std::min(value, max_), min_);
   if (next == value_) return false;
