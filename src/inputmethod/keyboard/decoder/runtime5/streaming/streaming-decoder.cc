@@ -78,6 +78,8 @@ bool StreamingDecoder::HasFreshResults() {
 
 bool StreamingDecoder::LoadLanguageModel(std::string_view path, std::string_view locale,
                                          std::string_view variant) {
+  // One after the other: languages are numbered as they come.
+  MutexLock loading(&loading_mutex_);
   PersonalizedDecoderOptions options;
   options.locale = std::string(locale);
   options.decoder_params = decoder_params_;
@@ -87,7 +89,7 @@ bool StreamingDecoder::LoadLanguageModel(std::string_view path, std::string_view
     options.android_params = android_params_;
     options.experiment_params = experiment_params_;
   }
-  // Without the mutex: it takes long, and the user may be typing in another language.
+  // Without the other mutex: it takes long, and the user may be typing in another language.
   std::unique_ptr<PersonalizedDecoder> loaded = decoder_factory_(options);
   if (!loaded->LoadModel(std::string(path), decoder_params_.adaptation_state_dir(),
                          FindParamsOverride(locale, variant))) {

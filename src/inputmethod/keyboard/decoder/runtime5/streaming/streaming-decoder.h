@@ -39,7 +39,8 @@ class AdaptationLearnerInterface;
 // of consecutive words form a run (see StreamingRun) and are decoded as one input. So a candidate
 // may change words that were typed before; PostCorrection decides whether the best one does.
 //
-// The session owns it. One mutex guards it all and is held during decodes.
+// The session owns it. One mutex guards it all and is held during decodes, but not while a model is
+// loaded.
 class StreamingDecoder : public AndroidDecoderInterface {
  public:
   struct Options {
@@ -185,6 +186,7 @@ class StreamingDecoder : public AndroidDecoderInterface {
   const KeyboardDecoderParams decoder_params_;
   const PersonalizedDecoderFactory decoder_factory_;
 
+  Mutex loading_mutex_;  // comes before the others
   Mutex mutex_;
   android::AndroidDecoderParams android_params_ ABSL_GUARDED_BY(mutex_);
   DecoderExperimentParams experiment_params_ ABSL_GUARDED_BY(mutex_);
