@@ -200,6 +200,10 @@ TEST_F(AndroidDecoderWrapperTest, TellsTheTrainingCacheUntilItFails) {
   EXPECT_TRUE(decoders_.SetHalvorenClient(make()));
   client_->Type("t");
   EXPECT_EQ(edits.back(), "-+t");
+  client_->BeginDictation();
+  client_->Dictate("word", "");
+  client_->EndDictation();
+  EXPECT_EQ(edits.back(), "-+t") << "it learns from typing";
 }
 
 TEST_F(AndroidDecoderWrapperTest, EchoesWhatTheHostWantsBack) {
@@ -284,6 +288,19 @@ TEST_F(AndroidDecoderWrapperTest, TakesCandidatesOfOthersInTheirOrder) {
   *request.mutable_request_metadata() = client_->NextRequest();
   client_->Apply(decoders_.OverrideDecodedCandidates(request).client_diff());
   EXPECT_THAT(client_->suggestions(), IsEmpty());
+
+  // Some fields want addresses alone.
+  KeyboardRuntimeParams params = fixtures::UsualRuntimeParams();
+  params.set_suggestion_filter(KeyboardRuntimeParams::SUGGESTION_FILTER_EMAIL);
+  client_->SetParams(params);
+  add("app")->set_origin(DecodedCandidate::ORIGIN_OUTSIDE);
+  add("app@example.com")->set_origin(DecodedCandidate::ORIGIN_OUTSIDE);
+  add("home")->set_lm_mask(1 << LanguageModelDescriptor::MAIN |
+                           1 << LanguageModelDescriptor::EMAIL);
+  add("typed")->set_kind(DecodedCandidate::KIND_TYPED_TEXT);
+  *request.mutable_request_metadata() = client_->NextRequest();
+  client_->Apply(decoders_.OverrideDecodedCandidates(request).client_diff());
+  EXPECT_THAT(client_->suggestions(), ElementsAre("app@example.com", "home", "typed"));
 }
 
 }  // namespace

@@ -68,6 +68,10 @@ TEST_F(HostTest, HostCandidatesAreOffered) {
   ExpectSuccess("EnginesTest", "hostCandidatesAreOffered");
 }
 
+TEST_F(HostTest, PhrasesSurviveADamagedUpdate) {
+  ExpectSuccess("EnginesTest", "phrasesSurviveADamagedUpdate");
+}
+
 TEST_F(HostTest, ReplacedPipeGetsEverything) {
   ExpectSuccess("PipeTest", "replacedPipeGetsEverything");
 }

@@ -139,6 +139,13 @@ TEST_F(FstModelTest, RefusesCutFiles) {
     WriteFile(Path(name), bytes);
   }
   EXPECT_NE(Load(), nullptr);
+  // At its end, a file says how long it is.
+  const std::string bytes = fixtures::ReadFile(Path("model"));
+  const std::string most = bytes.substr(0, bytes.size() - 1);
+  for (const std::string& wrong : {most, most + '\1'}) {
+    WriteFile(Path("model"), wrong);
+    EXPECT_EQ(FstModel::LoadFromFile(Path("model"), directory_.path()), nullptr) << wrong.size();
+  }
 }
 
 TEST_F(FstModelTest, SurvivesDamage) {

@@ -31,13 +31,14 @@ class DynamicLmWrapperTest : public testing::Test {
     descriptor_.set_version_code(LanguageModelDescriptor::VERSION_MUTABLE_TRIEMAP);
   }
 
-  void Set(const std::string& word, const std::string& context, int count) {
+  void Set(const std::string& word, const std::string& context, int count,
+           int64_t time = 1700000000) {
     DynamicLmSetNgramRequest request;
     *request.mutable_descriptor() = descriptor_;
     request.mutable_ngram()->set_word(word);
     request.mutable_ngram()->set_context(context);
     request.mutable_ngram()->set_count(count);
-    request.mutable_ngram()->set_time(1700000000);
+    request.mutable_ngram()->set_time(time);
     wrapper_.SetNgram(request);
   }
 
@@ -120,6 +121,29 @@ TEST_F(DynamicLmWrapperTest, ARemovedTermLeavesWhatWasMetWithoutIt) {
     for (const char* other : c.others) type(other);
     Set(c.term, "", 0);
     EXPECT_EQ(Walk(), c.left) << c.term;
+  }
+}
+
+TEST_F(DynamicLmWrapperTest, DropsWhatIsOldOrRare) {
+  const struct {
+    int64_t cutoff_time;
+    int min_count;
+    std::vector<std::string> left;
+  } kCases[] = {
+      {0, 0, {"|often 2", "|lately 1"}},
+      {1690000000, 0, {"|lately 1"}},
+      {0, 2, {"|often 2"}},
+  };
+  ASSERT_TRUE(wrapper_.Open(descriptor_));
+  DynamicLmPruneRequest request;
+  *request.mutable_descriptor() = descriptor_;
+  for (const auto& c : kCases) {
+    Set("often", "", 2, 1680000000);
+    Set("lately", "", 1);
+    request.set_cutoff_time(c.cutoff_time);
+    request.set_min_count(c.min_count);
+    wrapper_.Prune(request);
+    EXPECT_THAT(Walk(), testing::UnorderedElementsAreArray(c.left));
   }
 }
 

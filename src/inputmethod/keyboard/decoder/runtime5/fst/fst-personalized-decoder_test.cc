@@ -119,6 +119,10 @@ TEST_F(PersonalizedDecoderTest, DecodesAndPredicts) {
   decoder->SetKeyboardLayout(layout);
   EXPECT_EQ(decoder->GetLastResult(), nullptr);
   EXPECT_EQ(Best(decoder.get(), "gello"), "hello");
+  layout.mutable_keys(0)->set_x(layout.keys(0).x() + 1);
+  layout.set_name("9key");
+  decoder->SetKeyboardLayout(layout);
+  EXPECT_FALSE(Corrects(decoder.get(), "gello", "hello")) << "nobody misses keys so large";
   const TouchData none;
   EXPECT_EQ(decoder->DecodeTouchData(none, "<S>", {}), nullptr);
   EXPECT_EQ(decoder->GetLastResult(), nullptr);
