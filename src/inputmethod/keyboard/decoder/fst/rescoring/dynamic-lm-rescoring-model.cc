@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <tuple>
 #include <utility>
 
 #include "base/logging.h"
@@ -50,6 +51,13 @@ void Adapt(const DecoderAdaptationParams& adaptation, int32_t type, DynamicLmPar
   params->mutable_weight_combination_params()->set_lattice_lm_scale(1 - scale);
 }
 
+DynamicLmParams AdaptedParamsFor(const FstModelParams& model_params,
+                                 const DecoderAdaptationParams& adaptation, int32_t type) {
+  DynamicLmParams params = ParamsFor(model_params, type);
+  Adapt(adaptation, type, &params);
+  return params;
+}
+
 int32_t PositiveOr(int32_t value, int32_t fallback) {
   if (value > 0) return value;
   LOG(ERROR) << "Not a denominator: " << value;
@@ -76,8 +84,7 @@ bool DynamicLmRescoringModel::Init(const speech_decoder::RescoringLmParams& para
   infos_.clear();
   for (lm::DynamicLm* lm : lms_) {
     const auto type = lm->descriptor().type();
-    DynamicLmParams lm_params = ParamsFor(model_params, type);
-    Adapt(*adaptation_, type, &lm_params);
+    const DynamicLmParams lm_params = AdaptedParamsFor(model_params, *adaptation_, type);
     const DynamicLmParams& defaults = DynamicLmParams::default_instance();
     lm->SetMinDenominators(
         PositiveOr(lm_params.min_unigram_denominator(), defaults.min_unigram_denominator()),
@@ -102,6 +109,19 @@ bool DynamicLmRescoringModel::Init(const speech_decoder::RescoringLmParams& para
   components_ =
       std::make_unique<speech_decoder::RescoringComponents>(std::move(lm), std::move(combiner));
   return lm_->IsValid();
+}
+
+bool DynamicLmRescoringModel::IsAdaptedTo(const DecoderAdaptationParams& adaptation) const {
+  return std::all_of(lms_.begin(), lms_.end(), [&](const lm::DynamicLm* lm) {
+    const auto values = [&](const DecoderAdaptationParams& from) {
+      const DynamicLmParams params =
+          AdaptedParamsFor(model_->params(), from, lm->descriptor().type());
+      const WeightCombinationParams& scales = params.weight_combination_params();
+      return std::make_tuple(static_cast<float>(params.oov_cost()), scales.rescore_lm_scale(),
+                             scales.lattice_lm_scale());
+    };
+    return values(adaptation) == values(*adaptation_);
+  });
 }
 
 std::unique_ptr<speech_decoder::keyboard::KeyboardRescoringLm> DynamicLmRescoringModel::MakeLm()

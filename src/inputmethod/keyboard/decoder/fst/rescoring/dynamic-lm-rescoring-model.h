@@ -68,6 +68,9 @@ class DynamicLmRescoringModel : public speech_decoder::keyboard::RescoringModel 
   // In the order of the constructor's, like all costs.
   const std::vector<UserModel>& user_models() const { return infos_; }
 
+  // Whether the user's models would count the same with these parameters.
+  bool IsAdaptedTo(const DecoderAdaptationParams& adaptation) const;
+
   // What a word costs in each of the user's models after a state of ContextState, `kNoScore` where
   // it is unknown. `main_cost` is its cost in the main model.
   std::vector<float> Costs(int32_t state, int32_t label, float main_cost) const;

@@ -28,11 +28,6 @@ bool AreEqual(const google::protobuf::MessageLite& a, const google::protobuf::Me
   return a.SerializeAsString() == b.SerializeAsString();
 }
 
-bool AreLmParamsEqual(const DecoderAdaptationParams& a, const DecoderAdaptationParams& b) {
-  return std::equal(a.lm_params().begin(), a.lm_params().end(), b.lm_params().begin(),
-                    b.lm_params().end(), AreEqual);
-}
-
 // One tap in the middle of each character's key. A character without a key is far from all others.
 TouchData TapsFor(std::string_view text, const KeyboardLayout& layout) {
   TouchData touch_data;
@@ -160,24 +155,14 @@ void FstPersonalizedDecoder::SetExperimentParams(const DecoderExperimentParams& 
 void FstPersonalizedDecoder::UpdateAdaptationParams(const DecoderAdaptationParams& params) {
   WriterMutexLock lock(&mutex_);
   if (AreEqual(params, adaptation_params_)) return;
-  // How the user's models count is settled when they are put in.
-  if (!AreUserModelsAdapted(params)) ResetDecoders();
+  // How the user's models count is settled when they are put in. Often it stays the same, and
+  // nobody is to lose the word that he is typing.
+  if (stack_ != nullptr && stack_->user_models != nullptr &&
+      !stack_->user_models->IsAdaptedTo(params)) {
+    ResetDecoders();
+  }
   adaptation_params_ = params;
   ApplyAdaptationScale();
-}
-
-// The first parameters that come are often those that the models have anyway. Nobody is to lose the
-// word that he is typing for them.
-bool FstPersonalizedDecoder::AreUserModelsAdapted(const DecoderAdaptationParams& params) const {
-  if (AreLmParamsEqual(params, adaptation_params_) || stack_ == nullptr) return true;
-  if (stack_->user_models == nullptr || adaptation_params_.lm_params_size() > 0) return false;
-  const auto& models = stack_->user_models->user_models();
-  return std::all_of(models.begin(), models.end(), [&params](const auto& model) {
-    return std::all_of(params.lm_params().begin(), params.lm_params().end(), [&](const auto& lm) {
-      return lm.lm_type() != model.type ||
-             (lm.lm_scale() == model.rescore_scale && lm.oov_cost() == model.oov_cost);
-    });
-  });
 }
 
 void FstPersonalizedDecoder::ApplyAdaptationScale() {

@@ -99,7 +99,6 @@ class FstPersonalizedDecoder : public PersonalizedDecoder {
   void DropModel() REQUIRES(mutex_);
   // False without a model or a layout, and when the model cannot be decoded with.
   bool TryInitializeDecoder() REQUIRES(mutex_);
-  bool AreUserModelsAdapted(const DecoderAdaptationParams& params) const REQUIRES(mutex_);
   void ApplyAdaptationScale() REQUIRES(mutex_);
   // Lets the search know that the user's words have changed.
   void RefreshDecoder() REQUIRES(mutex_);

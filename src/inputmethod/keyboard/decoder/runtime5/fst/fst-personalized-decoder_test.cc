@@ -348,6 +348,7 @@ TEST_F(PersonalizedDecoderTest, FollowsAdaptation) {
   model_params_.set_lattice_literals_start_penalty(6);
   model_params_.mutable_bikey_model_params()->set_lattice_literals_start_penalty(2);
   const auto decoder = Load();
+  OpenUserModel(decoder.get(), "history");
   DecoderAdaptationParams params = decoder->GetAdaptationParams();
   EXPECT_EQ(params.literal_start_penalty(), 8);
   EXPECT_EQ(decoder->GetTotalWeight(), 0);
@@ -356,14 +357,20 @@ TEST_F(PersonalizedDecoderTest, FollowsAdaptation) {
   params.set_literal_start_penalty(12);
   params.set_tap_completion_cost(1e20);
   decoder->UpdateAdaptationParams(params);
+  EXPECT_NE(decoder->GetLastResult(), nullptr);  // the decoder has stayed
   Best(decoder.get(), "hel");
   EXPECT_EQ(decoder->GetTotalWeight(), 12);
   EXPECT_THAT(Texts(decoder->GetLastResult()), Not(Contains("hello\u200B")));
   params.clear_tap_completion_cost();
   decoder->UpdateAdaptationParams(params);
-  EXPECT_NE(decoder->GetLastResult(), nullptr);  // the decoder has stayed
   Best(decoder.get(), "hel");
   EXPECT_THAT(Texts(decoder->GetLastResult()), Contains("hello\u200B"));
+  ASSERT_EQ(params.lm_params_size(), 1);
+  params.mutable_lm_params(0)->set_oov_cost(3);
+  decoder->UpdateAdaptationParams(params);
+  EXPECT_EQ(decoder->GetLastResult(), nullptr);
+  Best(decoder.get(), "hel");
+  EXPECT_EQ(decoder->GetAdaptationParams().lm_params(0).oov_cost(), 3);
 }
 
 // Models that spell their words, or build them of segments, know fewer labels and more words.
