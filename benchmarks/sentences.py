@@ -10,6 +10,7 @@ import collections
 import contextlib
 import difflib
 import hashlib
+import itertools
 import json
 import math
 import multiprocessing.pool
@@ -112,7 +113,7 @@ def make_model(build, sentences, spoken):
         f'{a}\t{b}\t{n}\n' for (a, b), n in count_pairs(sentences, words, usual).items()))
     model = build / 'sentences.model'
     subprocess.run([build / 'model', '--user-words', '--literals', *lists, model], check=True)
-    return model, usual
+    return model, words, usual
 
 
 # --- The keyboard and its user
@@ -120,6 +121,21 @@ def make_model(build, sentences, spoken):
 KEYS = {letter: (x + 100 * i, y)
         for x, y, row in ((50, 75, 'qwertyuiop'), (100, 225, 'asdfghjkl'), (200, 375, 'zxcvbnm'))
         for i, letter in enumerate(row)}
+
+
+# Friends whom no word list has, and what one writes about them.
+NAMES = """
+    Bex Shaz Daz Loz Kenz Issy Alfie Theo Arlo Zara Niamh Eoin Oisin Cian Eilidh Rhys Kaede Tariq
+    Zainab Chidi Anjali Svetlana Jelena Bjorn Soren Matteo Giulia Thiago Leila Yusuf Mehmet Aylin
+    Hyun Yuki Kavya Meera Jaxon Brynn Maeve Sunil Nikhil Sanjay Pooja Manoj Uma Lata Hana Mei Xiu
+    Linh Thuy Huong Hoa Ngoc Kemi Ife Kwame Ama Abena Beto Xochi Aitor Maite Laia Piotr Jacek
+    Marek Darek Bartek Zoran Dejan Ivana Juha Matti Aino Eero Sven Freja Kirsten Tove Jorn Leif
+    Siri Ayse Fatma Zehra Reza Parisa Babak Omid Noor Bilal Khalid Imran Asif Faisal Sana Hina
+    Saima
+""".split()
+ABOUT_NAMES = ('Is NAME there ', 'Hey NAME how are you ', 'Going to the cinema with NAME tonight ',
+               'Ask NAME about it ', 'NAME is late ', 'Me and NAME are here ',
+               'It was NAME who said that ', 'Thanks NAME ', 'On my way to NAME now ')
 
 
 class Keyboard:
@@ -210,11 +226,60 @@ def pick_words(keyboard, sentence):
     return pressed
 
 
-def correct_word(keyboard, wrong):
-    keyboard.do('open')
-    for c in f'a, {wrong} ':
+def write(keyboard, text, *field):
+    keyboard.do('open', *field)
+    for c in text:
         keyboard.tap(c)
-    return keyboard.text[3:].strip()
+    return keyboard.text
+
+
+def correct_word(keyboard, wrong):
+    return write(keyboard, f'a, {wrong} ')[3:].strip()
+
+
+def split_word(keyboard, sentence, vocabulary):
+    """A space slips into one of the words. Answers whether it is whole again, with the word and the
+    text; with nothing when no word may be split."""
+    words = sentence.split()
+    cuts = [(i, end) for i, word in enumerate(words) if word in vocabulary
+            for end in range(1, len(word)) if not {word[:end], word[end:]} <= vocabulary.keys()]
+    if not cuts:
+        return []
+    i, end = random.Random(sentence).choice(cuts)
+    parts = [word[:end] + ' ' + word[end:] if k == i else word for k, word in enumerate(words)]
+    text = write(keyboard, ' '.join(parts) + ' ')
+    return [(i in kept(sentence, text), words[i], text)]
+
+
+def leave_capitals(keyboard, sentence, vocabulary):
+    """Types all small. Answers for each word within the sentence that always has a capital whether the
+    space behind it brought one, with the word and the text."""
+    keyboard.do('open')
+    outcomes = []
+    before = '.'
+    for token in sentence.split():
+        for c in token.lower() + ' ':
+            keyboard.tap(c)
+        word = ''.join(WORD.findall(token)[:1])
+        if re.search(r'[\w,]$', before) and word in vocabulary and word.lower() not in vocabulary:
+            outcomes.append((keyboard.text.split()[-1] == token, token, keyboard.text))
+        before = token
+    return outcomes
+
+
+def stands(name, text):
+    return name.lower() in text.lower().split()
+
+
+def teach_names(keyboard, names):
+    """Answers with those that were corrected. The user has taken that back."""
+    corrected = []
+    for name in names:
+        if not stands(name, write(keyboard, f'I saw {name} ', 'learning')):
+            corrected.append(name)
+            for c in '\b today ':
+                keyboard.tap(c)
+    return corrected
 
 
 # --- The measurement
@@ -222,16 +287,23 @@ def correct_word(keyboard, wrong):
 
 def kept(wanted, text):
     """The places of the wanted words that stand in the text, in their order."""
-    a, b = wanted.lower().split(), text.lower().split()
+    a, b = wanted.split(), text.split()
     blocks = difflib.SequenceMatcher(None, a, b, autojunk=False).get_matching_blocks()
     return {block.a + i for block in blocks for i in range(block.size)}
 
 
-def measure(typed, misspellings, run, teach, report):
-    """`run` calls a function with a keyboard and each of a list, `teach` gives all keyboards a user
-    who typed before; `report` gets what came out wrong."""
+def measure(typed, learnt, misspellings, vocabulary, run, on_all, report):
+    """`run` calls a function with a keyboard and each of a list, `on_all` with each keyboard. `learnt`
+    is what the user typed before, where he did; `report` gets what came out wrong."""
     def show(row, percent):
         print(f'{row:<66}{percent:6.2f} %', flush=True)
+
+    def percent_wrong(title, outcomes):
+        print(f'\n# {title}', file=report)
+        wrong = [line for is_right, *line in outcomes if not is_right]
+        for line in wrong:
+            print(*line, sep='\t', file=report)
+        return 100 * len(wrong) / len(outcomes)
 
     words = sum(len(sentence.split()) for sentence in typed)
     for row, scatter, slips in (
@@ -243,29 +315,42 @@ def measure(typed, misspellings, run, teach, report):
         right = worse = 0
         outcomes = run(lambda keyboard, s: type_sentence(keyboard, s, scatter, slips), typed)
         for sentence, (keys, text) in zip(typed, outcomes):
-            after = kept(sentence, text)
+            after = kept(sentence.lower(), text.lower())
             right += len(after)
-            worse += len(kept(sentence, keys) - after)
+            worse += len(kept(sentence.lower(), keys.lower()) - after)
             if len(after) < len(sentence.split()):
                 print(sentence, keys, text, sep='\n', end='\n\n', file=report)
         show(row, 100 * (right if slips else worse) / words)
 
+    outcomes = run(lambda keyboard, s: split_word(keyboard, s, vocabulary), typed)
+    row = 'a space slipped into a word: the word is whole again'
+    show(row, 100 - percent_wrong(row, sum(outcomes, [])))
+
     some = typed[:len(typed) // 2]
     for user in '', ', by who has words of his own':
         if user:
-            teach()
+            on_all(lambda keyboard: [keyboard.do('learn', sentence) for sentence in learnt])
         pressed = sum(run(pick_words, some))
         show('keys saved by picking among three' + user,
              100 - 100 * pressed / sum(len(s) + 1 for s in some))
 
-        print('\n# misspellings' + user, file=report)
         corrected = run(lambda keyboard, pair: correct_word(keyboard, pair[0]), misspellings)
-        wrong = [(*pair, text) for pair, text in zip(misspellings, corrected)
-                 if text.lower() != pair[1]]
-        for line in wrong:
-            print(*line, sep='\t', file=report)
+        outcomes = [(text.lower() == right, wrong, right, text)
+                    for (wrong, right), text in zip(misspellings, corrected)]
         show('misspellings that a space corrects' + user,
-             100 - 100 * len(wrong) / len(misspellings))
+             100 - percent_wrong('misspellings' + user, outcomes))
+
+    outcomes = run(lambda keyboard, s: leave_capitals(keyboard, s, vocabulary), typed)
+    row = 'all typed small: capitals within sentences that a space brings'
+    show(row, 100 - percent_wrong(row, sum(outcomes, [])))
+
+    names = [name for name in NAMES if not {name, name.lower()} & vocabulary.keys()]
+    [names, *_] = on_all(lambda keyboard: teach_names(keyboard, names))
+    pairs = [(name, sentence.replace('NAME', name)) for name in names for sentence in ABOUT_NAMES]
+    texts = run(lambda keyboard, pair: write(keyboard, pair[1]), pairs)
+    outcomes = [(stands(name, text), name, text) for (name, _), text in zip(pairs, texts)]
+    row = 'names that the user has taken back once: changed again'
+    show(row, percent_wrong(row, outcomes))
 
 
 def main():
@@ -284,7 +369,7 @@ def main():
                           'fb84319868e817498195d3785d032fa0af180d2e0f055f7f73efc13dfe056e43',
                           'dict/lc-dictionary.json')
     counted, typed = split_text(documents, part)
-    model, known = make_model(build, counted, spoken)
+    model, words, known = make_model(build, counted, spoken)
 
     keyboards = [Keyboard(build, model) for _ in range(os.cpu_count())]
     pool = multiprocessing.pool.ThreadPool(len(keyboards))
@@ -298,16 +383,13 @@ def main():
                 keyboards.append(keyboard)
         return pool.map(call, items, chunksize=1)
 
-    def teach():
-        def learn(keyboard):
-            for sentence in typed[400:1400]:
-                keyboard.do('learn', sentence)
-        pool.map(learn, keyboards)
+    def on_all(function):
+        return pool.map(function, list(keyboards), chunksize=1)
 
     pairs = [(wrong, right.lower()) for wrong, right in misspellings.items()
              if right.lower() in known and wrong not in known]
     with open(build / 'sentences.txt', 'w') as report:
-        measure(typed[:400], pairs, run, teach, report)
+        measure(typed[:400], typed[400:1400], pairs, words, run, on_all, report)
     print(f'What came out wrong stands in {report.name}')
 
 

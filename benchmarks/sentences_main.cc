@@ -18,6 +18,7 @@ constexpr char kUsage[] =
     "usage: sentences_benchmark MODEL\n"
     "\n"
     "open           an empty text field\n"
+    "open learning  the same, and the keyboard learns what is typed there\n"
     "tap X Y CHAR   a key; X and Y are -1 for one that the layout does not have\n"
     "pick TEXT      a suggestion\n"
     "learn TEXT     words and phrases of the user's, from what he typed before\n"
@@ -27,14 +28,15 @@ constexpr char kUsage[] =
 keyboard::decoder::KeyboardRuntimeParams Params(bool learns) {
   auto params = fixtures::UsualRuntimeParams();
   params.set_user_history_learning(learns);
-  params.set_auto_correction(!learns);
   params.set_auto_capitalization(true);
   params.set_caps_mode(keyboard::decoder::KeyboardRuntimeParams::CAPS_MODE_SENTENCES);
   return params;
 }
 
 void Learn(const std::string& text, fixtures::KeyboardClient* client) {
-  client->SetParams(Params(/*learns=*/true));
+  auto params = Params(/*learns=*/true);
+  params.set_auto_correction(false);
+  client->SetParams(params);
   client->OpenField();
   client->set_suggests(false);  // it takes less time
   client->Type(text + " ");
@@ -46,6 +48,8 @@ void Learn(const std::string& text, fixtures::KeyboardClient* client) {
 
 bool Do(const std::vector<std::string>& action, fixtures::KeyboardClient* client) {
   if (action[0] == "open") {
+    const bool learns = action.size() == 2;
+    if (learns != client->sent_params().user_history_learning()) client->SetParams(Params(learns));
     client->OpenField();
     return true;
   }
