@@ -797,10 +797,12 @@ TEST_F(TypedLinesTest, SuggestionsKeepTheWordBeforeAFullStop) {
   EXPECT_EQ(client_->text(), "see you tomorrow.We");
 
   // When the letters go again, it is as if they had never been there.
-  for (const char* typed : {"thstrhe ", "thst.b\b\brhe "}) {
+  for (const auto& [typed, text] :
+       {std::pair("thstrhe ", "that the "), std::pair("thst.b\b\brhe ", "that the "),
+        std::pair("thst.b\b\b ", "that "), std::pair("thst@\b ", "that ")}) {
     client_->OpenField();
     client_->Type(typed);
-    EXPECT_EQ(client_->text(), "that the ");
+    EXPECT_EQ(client_->text(), text);
   }
   for (const char* typed : {"tomorrow. ", "tomorrow.w\b "}) {
     client_->OpenField();

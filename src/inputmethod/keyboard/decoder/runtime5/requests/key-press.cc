@@ -142,6 +142,9 @@ bool AndroidDecoderWrapper::HandleDelete(int repeat, DecoderResponseMetadata* me
     parts_.deletion->Transform(context, count);
     metadata->set_delete_skipped(false);
   }
+  // "hello@" is a word again without its last character.
+  TextSpan* const span = context->mutable_spans(context->end_of_selection_span_index());
+  if (!span->at_cut_edge() && parts_.commit->IsSpanFinished(*span)) span->clear_not_decodable();
   AskForMoreText(*context, metadata);
   return false;
 }
