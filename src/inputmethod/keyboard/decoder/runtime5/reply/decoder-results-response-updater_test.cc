@@ -194,6 +194,10 @@ TEST_F(ResponseUpdaterTest, FollowsTheCaseOfTheTypedText) {
   Type("STRASE");
   Update({Result("straße")});
   EXPECT_THAT(GetCandidateWords(span()->candidates(1)), ElementsAre("STRASSE"));
+  // An address has none.
+  Type("Ann");
+  Update({Result("anna@example.com")});
+  EXPECT_EQ(span()->candidates(1).text(), "anna@example.com");
 }
 
 TEST_F(ResponseUpdaterTest, DropsDuplicatesAndBlacklistedWords) {
