@@ -363,6 +363,16 @@ TEST_F(TypedLinesTest, KeepsCapitalsWithinWords) {
   for (const auto& [keys, text] : kCases) EXPECT_EQ(Type(keys), text);
 }
 
+// Who types "yesss" means it, unless a single slip made a word so.
+TEST_F(TypedLinesTest, KeepsStretchedWords) {
+  Open(LiteralsPath());
+  const std::pair<std::string_view, std::string_view> kCases[] = {
+      {"thankssss so much ", "thankssss so much "}, {"byeee see you ", "byeee see you "},
+      {"whattt is that ", "whattt is that "},       {"helllo there ", "hello there "},
+      {"illl be there ", "I'll be there "},         {"next eeek ", "next week "}};
+  for (const auto& [keys, text] : kCases) EXPECT_EQ(Type(keys), text);
+}
+
 // Who types "IQ" or "NY" does not mean "IT" or "MY".
 TEST_F(TypedLinesTest, KeepsAbbreviations) {
   const std::pair<std::string_view, std::string_view> kCases[] = {

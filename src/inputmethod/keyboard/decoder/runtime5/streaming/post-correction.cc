@@ -46,6 +46,23 @@ int CountInsertedConnectors(std::string_view word, const std::vector<int32_t>& t
   return next == typed_letters.size() ? inserted : -1;
 }
 
+// No word has three equal letters in a row: who types "yesss" means it. But in "helllo" one came
+// too often, and in "eeek" or "theee" one of the first two was hit beside its key.
+bool MayReplaceStretched(const std::vector<int32_t>& typed, std::string_view word) {
+  auto run = typed.begin();
+  while (typed.end() - run > 2 && (run[0] != run[1] || run[0] != run[2])) ++run;
+  if (typed.end() - run <= 2) return true;
+  const std::vector<int32_t> meant = ToLowerBaseFormCodepoints(word);
+  if (meant.size() == typed.size()) {
+    const auto [slip, letter] = std::mismatch(typed.begin(), typed.end(), meant.begin());
+    return slip == typed.end() ||
+           (slip >= run && slip < run + 2 && std::equal(slip + 1, typed.end(), letter + 1));
+  }
+  std::vector<int32_t> without_one = typed;
+  without_one.erase(without_one.begin() + (run - typed.begin()));
+  return CountInsertedConnectors(word, without_one) >= 0;
+}
+
 int CountWords(const DecodedCandidate& candidate) {
   int words = 0;
   for (const auto& entry : candidate.alignment()) {
@@ -310,7 +327,8 @@ bool PostCorrection::MayCorrect(const Edit& edit) const {
       IsNewWord(word, locale_id) && !IsWordOfSomeLanguage(lower_word)) {
     return false;
   }
-  return word == typed.text || !IsOwnWord(typed.text, word);
+  return word == typed.text ||
+         (MayReplaceStretched(typed.letters, word) && !IsOwnWord(typed.text, word));
 }
 
 void PostCorrection::PruneCandidates(bool starts_sentence, std::string_view composing_text,
@@ -416,6 +434,9 @@ bool PostCorrection::MayCorrectSpan(const TextSpan& span, std::string_view text,
     return refuse("provisional decoder");
   }
   if (IsOwnWord(span.text(), text)) return refuse("the user means it");
+  if (!MayReplaceStretched(ToLowerBaseFormCodepoints(TextSpanLiteral(span)), text)) {
+    return refuse("stretched on purpose");
+  }
   if (ContainsDigitOrSeparator(span.text())) {
     return refuse("span contains digit or word separator");
   }

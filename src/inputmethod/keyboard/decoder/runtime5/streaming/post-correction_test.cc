@@ -167,6 +167,7 @@ TEST_F(PostCorrectionTest, CorrectsEarlierWordsUnlessSomethingSpeaksAgainstIt) {
        true},
       {"a language on trial", [](Typed& t) { t.teh->set_locale_id(2); }, false},
       {"a digit", [](Typed& t) { t.teh->set_text("te4"); }, false},
+      {"letters that are meant", [](Typed& t) { t.teh->set_text("thhhe"); }, false},
       {"a separator inside", [](Typed& t) { t.teh->set_text("te.h"); }, false},
       {"a capital", [](Typed& t) { t.teh->set_text("Teh"); }, false},
       {"the capital of a sentence",
