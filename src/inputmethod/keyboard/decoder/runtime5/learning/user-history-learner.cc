@@ -363,6 +363,7 @@ int32_t UserHistoryLearner::GetUserHistoryCount(AndroidDecoderInterface* decoder
 
 bool UserHistoryLearner::FlushAll(AndroidDecoderInterface* decoder) {
   MutexLock lock(&mutex_);
+  if (descriptors_.empty()) LOG(WARNING) << "No user history to write.";
   return Flush(decoder);
 }
 
