@@ -1,7 +1,7 @@
 package com.talvex.android.keyboard.client.quorble5;
 
 /** Loads the library, which lies where the property `quorble5.library` says. */
-final class JniUtil {
+public final class JniUtil {
   static {
     System.load(System.getProperty("quorble5.library"));
   }
@@ -11,7 +11,7 @@ final class JniUtil {
    * this folder, whose path is in UTF-8; the host takes it away.
    * Returns 0 when the library cannot be used.
    */
-  static native int init(byte[] crashDirectory);
+  public static native int init(byte[] crashDirectory);
 
   private JniUtil() {}
 }
