@@ -960,10 +960,13 @@ TEST_F(TypedLinesTest, AGestureCorrectsTheLettersBeforeIt) {
 
 // Where its last part fits no word, what it showed before stays.
 TEST_F(TypedLinesTest, AGestureBehindLettersTypesSomething) {
-  client_->OpenField();
-  client_->Type("see tha");
-  client_->Gesture("backcloth", 8);
-  EXPECT_NE(client_->text(), "see tha");
+  for (const std::string typed : {"see tha", "a well-"}) {
+    client_->OpenField();
+    client_->Type(typed);
+    client_->Gesture("backcloth", 8);
+    EXPECT_NE(client_->text(), typed);
+    EXPECT_FALSE(client_->suggestions().empty()) << typed;
+  }
 }
 
 }  // namespace

@@ -202,21 +202,26 @@ bool StreamingDecoder::FinishDecode(bool bad_top, InputContext* context, Candida
   // but only when it is finished behind letters, which it may still correct.
   const bool may_restart = !bad_top && run_.start() < last &&
                            (!is_unfinished || absl::EndsWith(context->spans(last - 1).text(), "-"));
-  if (IsGestureSpan(span)) {
-    // A moment without results must not empty the strip while the finger moves on.
-    if (candidates->empty() && !may_restart) {
-      *candidates = last_gesture_candidates_;
-    } else if (is_unfinished) {
-      last_gesture_candidates_ = *candidates;
-    }
+  if (!IsGestureSpan(span)) {
+    last_gesture_candidates_.Clear();
+  } else if (!candidates->empty()) {
+    if (is_unfinished) last_gesture_candidates_ = *candidates;
+  } else if (!may_restart) {
+    // Neither a moment without results nor a last part that fits no word empties the strip.
+    *candidates = last_gesture_candidates_;
   }
-  if (!is_unfinished) last_gesture_candidates_.Clear();
   FilterNumericCandidates(text, candidates);
-  if (bad_top) return false;
   if (candidates->empty() && may_restart) {
+    // Should the gesture fit nothing alone either, what it showed has to do.
+    Candidates shown = std::move(last_gesture_candidates_);
     RestartRun(context);
+    for (DecodedCandidate& candidate : shown) KeepLastSpanGroups(1, &candidate);
+    EraseIf(&shown, [](const DecodedCandidate& candidate) { return CountSpans(candidate) != 1; });
+    last_gesture_candidates_ = std::move(shown);
     return false;
   }
+  if (!is_unfinished) last_gesture_candidates_.Clear();
+  if (bad_top) return false;
   return !language_utils_->StartsLikeNumber(text, /*allow_hyphen=*/true) &&
          !language_utils_->HasNumericHyphenPart(text) && !HasCombiningAcuteOnListedChar(text);
 }

@@ -231,17 +231,11 @@ bool StreamingDecoder::Decode(InputContext* context, Candidates* candidates,
   if (run_.empty()) return false;
 
   const int run_start = run_.start();
-  Candidates shown = last_gesture_candidates_;
   const bool may_correct = DecodeRun(context, candidates, next_keys);
   // Behind "well-", the search may know nothing but longer words. The gesture is a word of its own
   // then, with which a new run has begun.
   const bool is_lost = run_.start() != run_start && IsGestureSpan(context->spans(end - 1));
-  if (!is_lost) return may_correct;
-  // Nor may it type nothing where its last part fits no word: what it showed before stays.
-  for (DecodedCandidate& candidate : shown) KeepLastSpanGroups(1, &candidate);
-  EraseIf(&shown, [](const DecodedCandidate& candidate) { return CountSpans(candidate) != 1; });
-  last_gesture_candidates_ = std::move(shown);
-  return DecodeRun(context, candidates, next_keys);
+  return is_lost ? DecodeRun(context, candidates, next_keys) : may_correct;
 }
 
 bool StreamingDecoder::DecodeRun(InputContext* context, Candidates* candidates,
