@@ -85,9 +85,11 @@ FstModelParams LargeModelParams(const ModelExtras& extras) {
   // Of two words with the same letters the typed one is meant, unless the other is much likelier.
   params.set_connector_insertion_penalty(2);     // "were" and "we're"
   params.set_case_change_penalty_in_vocab(1.5);  // "may" and "May"
-  // Completions are there to be picked: a space takes none.
+  // Completions are there to be picked: a space takes none, unless only the last letter is missing.
   params.set_tap_completion_cost(8);
-  params.mutable_autocorrection_criteria()->set_min_score_gap_type_13(100);
+  for (const float gap : {0, 100}) {
+    params.mutable_autocorrection_criteria()->add_min_score_gap_by_length(gap);
+  }
 
   // What a word of the user's costs is known at its end alone. If it were free until then,
   // it would drive others out of the search that begin like it.

@@ -315,6 +315,20 @@ TEST_F(TypedLinesTest, AWordOfTheDictionaryIsNotCorrected) {
   EXPECT_EQ(client_->text(), "the GPS ");
 }
 
+// What is a word already needs no ending, however likely.
+TEST_F(TypedLinesTest, AddsAMissingLastLetter) {
+  const fixtures::TemporaryDirectory directory;
+  fixtures::WriteKeyboardModel(
+      fixtures::BuildKeyboardModel({{"tomorrow", 900}, {"stone", 1}, {"stones", 9000}}, {}, {}),
+      fixtures::LargeModelParams(), directory.path());
+  Open(directory.path());
+  for (const auto& [keys, text] :
+       {std::pair("tomorro ", "tomorrow "), std::pair("tomorr ", "tomorr "),
+        std::pair("stone ", "stone ")}) {
+    EXPECT_EQ(Type(keys), text);
+  }
+}
+
 TEST_F(TypedLinesTest, AddsMissingSpacesOnly) {
   const std::pair<const char*, const char*> kCases[] = {
       {"thankyou ", "thank you "}, {"wheniwas ", "when I was "}, {"infact ", "in fact "},

@@ -325,6 +325,13 @@ bool DecoderResultsResponseUpdater::IsTypedWord(std::string_view text) const {
          deps_.language_utils->ToLowerCase(input_->typed_text);
 }
 
+bool DecoderResultsResponseUpdater::IsWordOfLanguage(std::string_view text) const {
+  const auto is_in_main_model = [this](std::string_view word) {
+    return (deps_.decoder_utils->GetVocabularySources(word) & kMainModel) != 0;
+  };
+  return is_in_main_model(text) || is_in_main_model(deps_.language_utils->ToLowerCase(text));
+}
+
 void DecoderResultsResponseUpdater::AddResults() {
   const int wanted = NumWanted();
   int counted = 0;
@@ -491,6 +498,8 @@ bool DecoderResultsResponseUpdater::IsEligible(const DecodedCandidate& result,
       (language_utils.IsMixedToken(text) && !TextSpanContainsPeriod(*span_))) {
     return false;
   }
+  // "stone" is a word, and needs no ending.
+  if (result.ends_with_word_piece() && IsWordOfLanguage(input_->typed_text)) return false;
   // The user deleted this very word to type something else.
   const TextSpan* const deleted =
       span_->has_deleted_span()

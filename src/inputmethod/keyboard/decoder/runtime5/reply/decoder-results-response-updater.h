@@ -113,6 +113,8 @@ class DecoderResultsResponseUpdater {
   std::vector<const DecodedCandidate*> TopResultFirst() const;
   // Perhaps with other capitals.
   bool IsTypedWord(std::string_view text) const;
+  // Perhaps with a capital of its own.
+  bool IsWordOfLanguage(std::string_view text) const;
   void AddResults();
   // Null when the result gives no candidate of its own.
   DecodedCandidate* AddResult(const DecodedCandidate& result, const std::string& text);
