@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <chrono>
 #include <cmath>
 #include <functional>
 #include <map>
@@ -10,6 +11,7 @@
 #include <set>
 #include <string>
 #include <string_view>
+#include <thread>
 #include <utility>
 #include <vector>
 
@@ -119,11 +121,26 @@ class StreamingDecoderTest : public ::testing::Test {
 // The user may be typing in another language, which would wait here for ever.
 TEST_F(StreamingDecoderTest, AnswersWhileALanguageLoads) {
   Load("en")->words = {{"may", 1}};
-  while_loading_ = [this] {
+  DecoderExperimentParams params;
+  params.set_commas_as_spaces(true);
+  while_loading_ = [&] {
     EXPECT_THAT(decoder_->GetDecodersContainingWord("may", /*main_lm_only=*/true), ElementsAre(1));
     decoder_->SetKeyboardLayout(fixtures::QwertyLayout());
+    decoder_->SetDecoderExperimentParams(params);
   };
-  Load("de");
+  EXPECT_TRUE(Load("de")->experiment_params.commas_as_spaces()) << "it came meanwhile";
+}
+
+TEST_F(StreamingDecoderTest, LanguagesAreNumberedAsTheyCome) {
+  std::thread other;
+  while_loading_ = [&] {
+    if (other.joinable()) return;
+    other = std::thread([&] { decoder_->LoadLanguageModel("", "de", ""); });
+    std::this_thread::sleep_for(std::chrono::milliseconds(20));  // time to come first
+  };
+  decoder_->LoadLanguageModel("", "en", "");
+  other.join();
+  EXPECT_EQ(decoder_->GetDecoderIdByName("en"), 1);
 }
 
 // With a real model. The word costs what the search alone says, 3.847, and 3 for being another one
