@@ -62,15 +62,17 @@ def split_text(documents, part):
     return counted, typed
 
 
-def count_words(sentences, spoken):
+def count_words(sentences, spoken, misspellings):
     """Counts for words as people write them, "I'm" and "Monday". `spoken` has some from elsewhere.
     Beside them the usual form of each word in small letters."""
     seen = collections.Counter()
     forms = collections.defaultdict(collections.Counter)
     for sentence in sentences:
-        for i, word in enumerate(WORD.findall(sentence)):
+        found = WORD.findall(sentence)
+        is_headline = 2 * sum(word[0].isupper() for word in found) > len(found)
+        for i, word in enumerate(found):
             seen[word.lower()] += 1
-            if i > 0 and not sentence.isupper():  # else its capitals tell nothing
+            if i > 0 and not is_headline:  # else its capitals tell nothing
                 forms[word.lower()][word] += 1
     scale = sum(entry['count'] for entry in spoken) / seen.total()
     count = collections.Counter({word: scale * n for word, n in seen.items() if n > 2})
@@ -86,6 +88,13 @@ def count_words(sentences, spoken):
             usual.setdefault(word, form)
             if form == usual[word] or times > max(4, 0.15 * forms[word].total()):  # "may" and "May"
                 words[form] = round(n * times / forms[word].total()) + 1
+    # "im" and "recieved" stand in texts, and are no words all the same.
+    slips = dict(misspellings) | {word.replace("'", ''): word for word in usual if "'" in word}
+    for slip, right in slips.items():
+        if slip in usual and right in usual and count[right] > 20 * count[slip]:
+            for form in forms[slip]:
+                words.pop(form, None)
+            usual[slip] = usual[right]
     return words, usual
 
 
@@ -105,8 +114,8 @@ def count_pairs(sentences, words, usual):
     return {pair: n for pair, n in pairs.items() if n > 1}
 
 
-def make_model(build, sentences, spoken):
-    words, usual = count_words(sentences, spoken)
+def make_model(build, sentences, spoken, misspellings):
+    words, usual = count_words(sentences, spoken, misspellings)
     lists = build / 'sentences.words', build / 'sentences.pairs'
     lists[0].write_text(''.join(f'{word}\t{n}\n' for word, n in words.items()))
     lists[1].write_text(''.join(
@@ -369,7 +378,7 @@ def main():
                           'fb84319868e817498195d3785d032fa0af180d2e0f055f7f73efc13dfe056e43',
                           'dict/lc-dictionary.json')
     counted, typed = split_text(documents, part)
-    model, words, known = make_model(build, counted, spoken)
+    model, words, known = make_model(build, counted, spoken, misspellings)
 
     keyboards = [Keyboard(build, model) for _ in range(os.cpu_count())]
     pool = multiprocessing.pool.ThreadPool(len(keyboards))
