@@ -109,7 +109,7 @@ void CarryOverSpan(const TextSpan& old_span, bool was_composing, TextSpan* span,
   *span = old_span;
   span->set_starts_sentence(starts_sentence);
   span->set_at_cut_edge(at_cut_edge);
-  // The user has put the cursor elsewhere: he would see no space that he types there.
+  // The space behind a glided word makes room for a typed one only until the cursor has moved.
   if (TextSpanIsAutomaticSpace(*span)) span->clear_original_span();
   if (was_composing && !span->is_separator() && !span->text().empty() && span->segment_id() == 0) {
     span->set_segment_id(NextSavedSpanId(context));
