@@ -649,6 +649,13 @@ TEST_F(TypedLinesTest, AWordMayComeInFrontOfAnother) {
     }
   }
 
+  // A closing mark brings a space of its own.
+  client_->OpenField("\"see");
+  client_->Select(1, 1);
+  client_->Gesture("good");
+  client_->Type("\"");
+  EXPECT_EQ(client_->text(), "\"good\" see");
+
   // Each of several words has one space, and so has one that is picked in its place.
   client_->OpenField("to see");
   client_->Select(3, 3);

@@ -12,6 +12,7 @@
 #include "inputmethod/keyboard/decoder/proto/touch-points.pb.h"
 #include "inputmethod/keyboard/decoder/runtime5/language/language-utils-interface.h"
 #include "inputmethod/keyboard/decoder/runtime5/params/decoding-context.h"
+#include "inputmethod/keyboard/decoder/runtime5/transform/span-edits.h"
 #include "util/utf8/utf8.h"
 
 namespace keyboard {
@@ -103,6 +104,7 @@ void AutospacePunctuationTransformer::Transform(const TouchData& touch_data,
                                               TextSpan::AUTOSPACE_AFTER_PUNCTUATION, context);
   VLOG(3) << "Trying to log space committed in autospace transformer";
   if (pelltrax_logger_ != nullptr) pelltrax_logger_->LogSpaceCommitted(*space);
+  DropNeedlessSpaceBehindCursor(context);
   const int next_word = context->start_of_composing_span_index();
   if (language_utils_->IsStartOfSentence(*context, next_word)) {
     VLOG(2) << "language_utils_ determines index " << next_word << " is a start of sentence";

@@ -57,6 +57,7 @@ void DropNeedlessSpaceBehindCursor(InputContext* context) {
   if (!IsCursorAtEndOfSpan(*context, index) || index + 1 >= context->spans_size()) return;
   const TextSpan& next = context->spans(index + 1);
   if (!TextSpanIsAutomaticSpace(next) || !next.has_original_span()) return;
+  if (!context->spans(index).transliteration().empty()) return;  // it waits to become text
   const std::optional<int32_t> before = GetCodepointBeforeCursor(*context, 0);
   if (before.has_value() && *before != '-' && !IsWhitespaceCodepoint(*before)) return;
   DeleteSpans(index + 1, index + 2, {/*keep_deleted=*/false, /*repair_cursor=*/false}, context);
