@@ -265,7 +265,7 @@ TEST_F(TypedLinesTest, AWordThatIsTakenBackAgainAndAgainStays) {
 TEST_F(TypedLinesTest, AWordThatWasTypedMoreOftenOtherwiseIsCorrected) {
   Open(LiteralsPath());
   ASSERT_TRUE(client_->LoadUserHistory("en", directory_->path() + "/often"));
-  for (int i = 0; i < 4; ++i) Type("so i am ");
+  for (int i = 0; i < 12; ++i) Type("so i am ");
   for (int i = 0; i < 3; ++i) EXPECT_EQ(Type("so do i \b. "), "so do i. ");
   EXPECT_EQ(Type("so i am "), "so I am ");
   for (const char* text : {"Zorgle is ", "Zorgle is ", "Zorgle is ", "so Zorgle ", "so Zorgle "}) {
@@ -307,12 +307,16 @@ TEST_F(TypedLinesTest, AWordOfTheDictionaryIsNotCorrected) {
   dictionary.set_file_path(directory_->path() + "/dictionary");
   lm::DynamicLmManager host{android::AndroidDecoderParams()};
   ASSERT_TRUE(host.Load(dictionary, /*create_if_missing=*/true));
-  host.IncrementNgram(dictionary.file_path(), "GPS", "", {});
+  for (const char* word : {"GPS", "Bex", "wnat"}) {
+    host.IncrementNgram(dictionary.file_path(), word, "", {});
+  }
   Open(LiteralsPath());
   ASSERT_TRUE(decoders_.LoadDynamicLanguageModel(dictionary));
-  client_->OpenField();
-  client_->Type("the gps ");
-  EXPECT_EQ(client_->text(), "the GPS ");
+  const std::pair<const char*, const char*> kCases[] = {{"the gps ", "the GPS "},
+                                                        {"will Bex come ", "will Bex come "},
+                                                        {"will bex come ", "will Bex come "},
+                                                        {"i wnat to ", "I wnat to "}};
+  for (const auto& [keys, text] : kCases) EXPECT_EQ(Type(keys), text);
 }
 
 // What is a word already needs no ending, however likely.

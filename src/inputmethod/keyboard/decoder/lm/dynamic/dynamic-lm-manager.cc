@@ -150,14 +150,17 @@ bool DynamicLmManager::ContainsTerm(std::string_view term,
 
 int32_t DynamicLmManager::TimesTyped(std::string_view term) const {
   ReaderMutexLock lock(&mutex_);
-  int32_t count = 0;
+  int32_t times = 0;
   for (const auto& [path, entry] : lms_) {
     const SharedDynamicLm::Access model = entry.model->Lock();
     if (!model->ContainsTerm(term)) continue;
-    if (count > 0 || model->descriptor().type() != LanguageModelDescriptor::USER_HISTORY) return 0;
-    count = model->GetNgramCount(term, "");
+    const int type = model->descriptor().type();
+    times = std::max(times, type == LanguageModelDescriptor::PERSONAL_DICTIONARY ? kInDictionary
+                            : type != LanguageModelDescriptor::USER_HISTORY
+                                ? kInOtherList
+                                : model->GetNgramCount(term, ""));
   }
-  return count;
+  return times;
 }
 
 std::vector<DynamicLm*> DynamicLmManager::GetAllLms() const {

@@ -3,6 +3,7 @@
 
 #include <cstdint>
 #include <functional>
+#include <limits>
 #include <list>
 #include <map>
 #include <memory>
@@ -18,6 +19,11 @@
 #include "inputmethod/keyboard/decoder/proto/language-model-descriptor.pb.h"
 
 namespace keyboard::decoder::lm {
+
+// What the user put into his dictionary, his contacts or another list was typed by nobody by
+// mistake: that counts for more than any number of times.
+constexpr int32_t kInOtherList = std::numeric_limits<int32_t>::max() - 1;
+constexpr int32_t kInDictionary = std::numeric_limits<int32_t>::max();
 
 // The user's language models that are open for one language of a decoder, by the paths of their
 // files.
@@ -59,7 +65,7 @@ class DynamicLmManager {
   std::vector<std::string> GetLmsContainingTerm(std::string_view term) const;
   bool ContainsTerm(std::string_view term) const;
   bool ContainsTerm(std::string_view term, LanguageModelDescriptor::LanguageModelType type) const;
-  // The count of a term that a history has, and no other model; else 0.
+  // By his history; or one of the two constants above.
   int32_t TimesTyped(std::string_view term) const;
 
   // All models, in the order of their paths. They last while nothing is loaded or unloaded; who

@@ -60,8 +60,13 @@ TEST(DynamicLmManagerTest, SaysWhenWordsComeAndGo) {
   EXPECT_THAT(manager.GetLmsContainingTerm("word"), ElementsAre("history"));
   EXPECT_TRUE(manager.ContainsTerm("word", LanguageModelDescriptor::USER_HISTORY));
   EXPECT_FALSE(manager.ContainsTerm("word", LanguageModelDescriptor::CONTACTS));
-  EXPECT_TRUE(manager.IncrementNgram("another", "word", "", {}));
-  EXPECT_EQ(manager.TimesTyped("word"), 0);
+  EXPECT_TRUE(manager.IncrementNgram("another", "word", "", {2}));
+  EXPECT_EQ(manager.TimesTyped("word"), 2);
+  LanguageModelDescriptor dictionary = UserHistory("dictionary");
+  dictionary.set_type(LanguageModelDescriptor::PERSONAL_DICTIONARY);
+  ASSERT_TRUE(manager.Load(dictionary, true));
+  manager.IncrementNgram("dictionary", "word", "", {});
+  EXPECT_EQ(manager.TimesTyped("word"), kInDictionary);
   EXPECT_TRUE(manager.RemoveTerm("history", "word"));
   EXPECT_FALSE(manager.RemoveTerm("history", "word"));
 }

@@ -112,7 +112,7 @@ class PersonalizedDecoder {
   virtual bool IsWordInMainLm(std::string_view word) const = 0;
   // Whether the main model or one of the user's knows the word.
   virtual bool IsWordInVocabulary(std::string_view word) const = 0;
-  // How often, when that is all that the user's models know of the word; else 0.
+  // By the user; `lm::kInDictionary` and `lm::kInOtherList` for what he keeps in a list.
   virtual int32_t TimesTyped(std::string_view word) const = 0;
   // Appends the paths of the models that know the term. With `only_when_decoding` none, before the
   // first decode.

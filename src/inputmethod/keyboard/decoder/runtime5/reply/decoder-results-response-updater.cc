@@ -30,9 +30,6 @@ constexpr int kTrustedSources =
     SourceBit(LanguageModelDescriptor::MAIN) | SourceBit(LanguageModelDescriptor::CONTACTS) |
     SourceBit(LanguageModelDescriptor::PERSONAL_DICTIONARY) |
     SourceBit(LanguageModelDescriptor::VOICE_IME) | SourceBit(LanguageModelDescriptor::EMAIL);
-constexpr int kMainModel = SourceBit(LanguageModelDescriptor::MAIN);
-constexpr int kDictionary = SourceBit(LanguageModelDescriptor::PERSONAL_DICTIONARY);
-constexpr int kContacts = SourceBit(LanguageModelDescriptor::CONTACTS);
 // A word that the user typed this often isn't either.
 constexpr int kMaxCountOfNewWord = 2;
 
@@ -320,14 +317,10 @@ std::vector<const DecodedCandidate*> DecoderResultsResponseUpdater::TopResultFir
   return ordered;
 }
 
-bool DecoderResultsResponseUpdater::IsTypedWord(std::string_view text) const {
-  return deps_.language_utils->ToLowerCase(text) ==
-         deps_.language_utils->ToLowerCase(input_->typed_text);
-}
-
 bool DecoderResultsResponseUpdater::IsWordOfLanguage(std::string_view text) const {
   const auto is_in_main_model = [this](std::string_view word) {
-    return (deps_.decoder_utils->GetVocabularySources(word) & kMainModel) != 0;
+    const int sources = deps_.decoder_utils->GetVocabularySources(word);
+    return (sources & SourceBit(LanguageModelDescriptor::MAIN)) != 0;
   };
   return is_in_main_model(text) || is_in_main_model(deps_.language_utils->ToLowerCase(text));
 }
@@ -335,19 +328,6 @@ bool DecoderResultsResponseUpdater::IsWordOfLanguage(std::string_view text) cons
 void DecoderResultsResponseUpdater::AddResults() {
   const int wanted = NumWanted();
   int counted = 0;
-  const auto sources = [this](std::string_view text) {
-    return deps_.decoder_utils->GetVocabularySources(text);
-  };
-  // Who knows somebody called Im may still mean "I'm".
-  const bool is_common =
-      (sources(deps_.language_utils->ToLowerCase(input_->typed_text)) & kMainModel) != 0;
-  const auto is_own = [&](std::string_view text) {
-    return (sources(text) & (is_common ? kDictionary : kDictionary | kContacts)) != 0;
-  };
-  typed_own_word_ = is_own(input_->typed_text) ||
-                    std::any_of(results_->begin(), results_->end(), [&](const auto& result) {
-                      return IsTypedWord(result.text()) && is_own(result.text());
-                    });
   for (const DecodedCandidate* each : TopResultFirst()) {
     const DecodedCandidate& result = *each;
     const bool counts = result.kind() != DecodedCandidate::KIND_READING_PART;
@@ -474,7 +454,6 @@ void DecoderResultsResponseUpdater::ConsiderForCorrection(const DecodedCandidate
     typed_text_seen_ = true;
     return;
   }
-  if (typed_own_word_ && !IsTypedWord(text)) return refuse("the typed word is one of the user's");
   // What stands for the beginning alone would leave the rest behind.
   if (!transliterates && result.partial_selection_length() > 0) return;
   correction_decided_ = true;

@@ -111,8 +111,6 @@ class DecoderResultsResponseUpdater {
   void AddLowerCaseWww();
 
   std::vector<const DecodedCandidate*> TopResultFirst() const;
-  // Perhaps with other capitals.
-  bool IsTypedWord(std::string_view text) const;
   // Perhaps with a capital of its own.
   bool IsWordOfLanguage(std::string_view text) const;
   void AddResults();
@@ -151,7 +149,6 @@ class DecoderResultsResponseUpdater {
   DecodedCandidate* correction_ = nullptr;  // may replace the typed text
 
   bool shortcut_leads_ = false;
-  bool typed_own_word_ = false;
   bool typed_text_seen_ = false;
   bool correction_decided_ = false;
   // What the decoder called the candidates whose case was changed.

@@ -10,6 +10,7 @@
 #include "inputmethod/keyboard/decoder/base/base-form.h"
 #include "inputmethod/keyboard/decoder/base/text-span.h"
 #include "inputmethod/keyboard/decoder/inputcontext/ic-utils.h"
+#include "inputmethod/keyboard/decoder/lm/dynamic/dynamic-lm-manager.h"
 #include "inputmethod/keyboard/decoder/runtime5/candidates/candidate-alignment.h"
 #include "inputmethod/keyboard/decoder/runtime5/candidates/candidate-utils.h"
 #include "inputmethod/keyboard/decoder/runtime5/language/language-utils-delegator.h"
@@ -22,8 +23,10 @@ namespace decoder {
 namespace {
 
 constexpr float kLittleLessLikely = 0.01f;
-// Who typed a word this often, though it was corrected, means it.
+// Who typed a word this often, though it was corrected, means it,
 constexpr int kOftenTyped = 3;
+// unless it is so much rarer than the correction that slips may account for it.
+constexpr int kWordsForASlip = 3;
 
 // How many apostrophes and hyphens the word has beside the typed letters: 1 in "don't" for "dont".
 // Below 0 for any other word.
@@ -112,13 +115,18 @@ bool IsGestureBehindHyphen(const InputContext& context, int index) {
 
 void PostCorrection::PostProcessCandidates(InputContext* context, Candidates* candidates) const {
   if (candidates->empty()) return;
+  SortAndPrune(*context, candidates);
+  const bool has_earlier_words = context->end_of_composing_span_index() - in_.run_start >= 2;
+  if (has_earlier_words && !candidates->empty()) ReachBack(context, candidates);
+  LetMeantWordLead(*context, candidates);
+}
+
+void PostCorrection::SortAndPrune(const InputContext& context, Candidates* candidates) const {
   const int window = in_.decoders.StreamingWindow();
-  const int end = context->end_of_composing_span_index();
-  const int old_start = context->start_of_composing_span_index();
-  const std::string composing_text = JoinComposingTexts(*context);
+  const std::string composing_text = JoinComposingTexts(context);
   for (DecodedCandidate& candidate : *candidates) {
     const std::string text = candidate.text();
-    TrimToRecentSpans(*context, in_.run_start, window, &candidate);
+    TrimToRecentSpans(context, in_.run_start, window, &candidate);
     if (candidate.text() != text &&
         (text == composing_text || candidate.text() == composing_text)) {
       candidate.set_matches_typed_text(true);
@@ -126,8 +134,6 @@ void PostCorrection::PostProcessCandidates(InputContext* context, Candidates* ca
   }
   const int num_replaced = ReplaceNanScores(candidates);
   if (num_replaced > 0) LOG(WARNING) << num_replaced << " Nan scores replaced";
-  const bool starts_sentence = context->spans(old_start).starts_sentence();
-  PriceCapitals(starts_sentence, composing_text, candidates);
   // Best first, and among equals what was typed.
   std::stable_sort(candidates->pointer_begin(), candidates->pointer_end(),
                    [&](const DecodedCandidate* a, const DecodedCandidate* b) {
@@ -135,9 +141,13 @@ void PostCorrection::PostProcessCandidates(InputContext* context, Candidates* ca
                      return a->text() == composing_text && b->text() != composing_text;
                    });
   RemoveDuplicateCandidates(candidates);
-  if (candidates->size() > 1) PruneCandidates(starts_sentence, composing_text, candidates);
-  if (end - in_.run_start < 2 || candidates->empty()) return;
+  if (candidates->size() < 2) return;
+  PruneCandidates(context.spans(context.start_of_composing_span_index()).starts_sentence(),
+                  composing_text, candidates);
+}
 
+void PostCorrection::ReachBack(InputContext* context, Candidates* candidates) const {
+  const int end = context->end_of_composing_span_index();
   int num_groups = 1;
   int start = end - 1;
   if (IsGestureBehindHyphen(*context, end - 1)) {
@@ -162,44 +172,76 @@ void PostCorrection::PostProcessCandidates(InputContext* context, Candidates* ca
 }
 
 void PostCorrection::PriceEdits(const InputContext& context, Candidates* candidates) const {
-  const std::vector<TypedWord> typed_words = TypedWords(context);
+  std::vector<TypedWord> typed_words;  // one for each span of the run, empty for separators
+  for (int i = in_.run_start; i < context.spans_size(); ++i) {
+    typed_words.push_back(context.spans(i).is_separator() ? TypedWord()
+                                                          : MakeTypedWord(context.spans(i)));
+  }
   for (DecodedCandidate& candidate : *candidates) {
     ApplyEditPenalties(context, typed_words, &candidate);
   }
 }
 
-void PostCorrection::PriceCapitals(bool starts_sentence, const std::string& composing_text,
-                                   Candidates* candidates) const {
-  // The capital of a sentence's first word says nothing, and the candidates do without it.
-  const std::string typed = starts_sentence && in_.language_utils.IsTitleCase(composing_text)
-                                ? in_.language_utils.ToLowerCase(composing_text)
-                                : composing_text;
-  const auto literal = std::find_if(candidates->begin(), candidates->end(),
-                                    [&](const auto& other) { return other.text() == typed; });
-  if (literal == candidates->end() || !in_.language_utils.IsLowerCase(typed)) return;
-  const float price = literal->score() - kLittleLessLikely;
-  for (DecodedCandidate& candidate : *candidates) {
-    const std::string& word = candidate.text();
-    if (candidate.score() > price && in_.language_utils.ToLowerCase(word) == typed &&
-        in_.language_utils.IsUpperCase(word) && IsNewWord(word, candidate.locale_id())) {
-      candidate.set_score(price);
+void PostCorrection::LetMeantWordLead(const InputContext& context, Candidates* candidates) const {
+  const TextSpan& span = context.spans(context.end_of_composing_span_index() - 1);
+  if (span.is_separator() || span.has_transliteration() || IsGestureSpan(span)) return;
+  const TypedWord typed = MakeTypedWord(span);
+  const auto may_correct = [&](std::string_view word) { return MayCorrect(typed, word); };
+  // "TEH", typed once, leaves "teh" to "the". "Siobham" leaves "siobhan" to no unlikelier word.
+  bool keeps_letters = false;
+  int leader = 0;
+  for (; leader < candidates->size(); ++leader) {
+    const DecodedCandidate& candidate = (*candidates)[leader];
+    // Words of several spans have been judged, and Chinese ones are no corrections.
+    if (CountSpans(candidate) != 1 || StartsWithChineseOrJapanese(candidate.text())) break;
+    const bool has_its_letters =
+        in_.language_utils.ToLowerCase(candidate.text()) == typed.lower_case;
+    const std::vector<std::string_view> words = GetCandidateWords(candidate);
+    if ((has_its_letters || !keeps_letters) &&
+        std::all_of(words.begin(), words.end(), may_correct)) {
+      break;
     }
+    keeps_letters |= !has_its_letters;
+  }
+  for (int i = 0; i < leader; ++i) (*candidates)[i].set_no_autocorrect(true);
+  if (leader == 0 || leader == candidates->size()) return;
+  const auto begin = candidates->pointer_begin();
+  std::rotate(begin, begin + leader, begin + leader + 1);
+  for (int i = 1; i <= leader; ++i) {
+    (*candidates)[i].set_score((*candidates)[0].score() - kLittleLessLikely);
   }
 }
 
-bool PostCorrection::IsNewWord(std::string_view word, int locale_id) const {
-  return in_.decoders.Get(locale_id).TimesTyped(word) == 1 && !IsWordOfSomeLanguage(word);
+bool PostCorrection::MayCorrect(const TypedWord& typed, std::string_view word) const {
+  if (word == typed.text || (word == typed.lower_case && !typed.has_own_capitals)) return true;
+  const auto& utils = in_.language_utils;
+  const std::string lower_word = utils.ToLowerCase(word);
+  const int32_t times_typed = TimesTyped(word);
+  if (lower_word == typed.lower_case) {
+    if (IsWordOfSomeLanguage(word)) return !IsMeant(typed.text, times_typed);
+    // His own words get the capitals that he gave them, a first one at once.
+    return times_typed != 1 || !(typed.has_own_capitals || utils.IsUpperCase(word));
+  }
+  if (!MayReplaceStretched(typed.letters, word)) return false;
+  if (times_typed == 1 && !IsWordOfSomeLanguage(word) && !IsWordOfSomeLanguage(lower_word)) {
+    return false;
+  }
+  return !IsMeant(typed.text, times_typed) && !IsMeant(typed.lower_case, times_typed) &&
+         !IsMeant(utils.ToTitleCase(typed.text), times_typed) &&
+         !IsMeant(utils.ToUpperCase(typed.text), times_typed);
 }
 
-bool PostCorrection::IsOwnWord(std::string_view word, std::string_view correction) const {
-  const auto is_often_typed = [&](const auto& decoder) {
-    const int32_t count = decoder->TimesTyped(word);
-    return count >= kOftenTyped && count > decoder->TimesTyped(correction);
-  };
-  if (std::none_of(in_.decoders.begin(), in_.decoders.end(), is_often_typed)) return false;
-  // A name that began sentences was learnt in small letters.
-  const bool is_name = in_.language_utils.ToLowerCase(correction) == word;
-  return !IsWordOfSomeLanguage(word) && (!is_name || IsWordOfSomeLanguage(correction));
+bool PostCorrection::IsMeant(const std::string& word, int32_t times_corrected) const {
+  const int32_t times_typed = TimesTyped(word);
+  if (times_typed == lm::kInDictionary) return true;  // be it a common one
+  return times_typed >= kOftenTyped && times_typed > times_corrected / kWordsForASlip &&
+         !IsWordOfSomeLanguage(word) && !IsWordOfSomeLanguage(in_.language_utils.ToLowerCase(word));
+}
+
+int32_t PostCorrection::TimesTyped(std::string_view word) const {
+  int32_t times = 0;
+  for (const auto& decoder : in_.decoders) times = std::max(times, decoder->TimesTyped(word));
+  return times;
 }
 
 bool PostCorrection::IsWordOfSomeLanguage(std::string_view word) const {
@@ -208,21 +250,15 @@ bool PostCorrection::IsWordOfSomeLanguage(std::string_view word) const {
   });
 }
 
-std::vector<PostCorrection::TypedWord> PostCorrection::TypedWords(
-    const InputContext& context) const {
-  std::vector<TypedWord> words;
-  for (int i = in_.run_start; i < context.spans_size(); ++i) {
-    const TextSpan& span = context.spans(i);
-    TypedWord& word = words.emplace_back();
-    if (span.is_separator()) continue;
-    word.text = TextSpanLiteral(span);
-    word.lower_case = in_.language_utils.ToLowerCase(word.text);
-    word.letters = ToLowerBaseFormCodepoints(word.text);
-    word.is_guess = IsGestureSpan(span);
-    word.has_own_capitals = word.text != word.lower_case &&
-                            !(span.starts_sentence() && in_.language_utils.IsTitleCase(word.text));
-  }
-  return words;
+PostCorrection::TypedWord PostCorrection::MakeTypedWord(const TextSpan& span) const {
+  TypedWord word;
+  word.text = TextSpanLiteral(span);
+  word.lower_case = in_.language_utils.ToLowerCase(word.text);
+  word.letters = ToLowerBaseFormCodepoints(word.text);
+  word.is_guess = IsGestureSpan(span);
+  word.has_own_capitals = word.text != word.lower_case &&
+                          !(span.starts_sentence() && in_.language_utils.IsTitleCase(word.text));
+  return word;
 }
 
 struct PostCorrection::Edit {
@@ -265,9 +301,6 @@ void PostCorrection::ApplyEditPenalties(const InputContext& context,
     const Edit edit = {typed_words[index - in_.run_start], it.text(),
                        in_.language_utils.ToLowerCase(it.text()), candidate->locale_id()};
     PriceEdit(edit, &change);
-    // Words before the last one are never corrected to new ones.
-    const bool is_last = index + it.spans() == context.end_of_composing_span_index();
-    if (is_last && !MayCorrect(edit)) candidate->set_no_autocorrect(true);
   }
   if ((change.reasons & kNearShiftKey) != 0) candidate->set_skip_autocorrect_validation(true);
   AddScores(0, change.delta, change.reasons, candidate);
@@ -317,18 +350,6 @@ void PostCorrection::PriceEdit(const Edit& edit, ScoreChange* change) const {
       in_.language_utils.MatchesMarkedCapitals(typed.text, word, in_.near_key_codes)) {
     change->Charge(kNearShiftKey, -params.bikey_model_params().omission_cost());
   }
-}
-
-bool PostCorrection::MayCorrect(const Edit& edit) const {
-  const auto& [typed, word, lower_word, locale_id] = edit;
-  // What the user typed once may have been a slip, or shouted, and what he types now right.
-  if ((lower_word != typed.lower_case || typed.has_own_capitals ||
-       in_.language_utils.IsUpperCase(word)) &&
-      IsNewWord(word, locale_id) && !IsWordOfSomeLanguage(lower_word)) {
-    return false;
-  }
-  return word == typed.text ||
-         (MayReplaceStretched(typed.letters, word) && !IsOwnWord(typed.text, word));
 }
 
 void PostCorrection::PruneCandidates(bool starts_sentence, std::string_view composing_text,
@@ -433,10 +454,7 @@ bool PostCorrection::MayCorrectSpan(const TextSpan& span, std::string_view text,
   if (!in_.language_utils.LanguageUtilsForIndex(span.locale_id())->IsLanguageLevelBelow1()) {
     return refuse("provisional decoder");
   }
-  if (IsOwnWord(span.text(), text)) return refuse("the user means it");
-  if (!MayReplaceStretched(ToLowerBaseFormCodepoints(TextSpanLiteral(span)), text)) {
-    return refuse("stretched on purpose");
-  }
+  if (!MayCorrect(MakeTypedWord(span), text)) return refuse("the user means it");
   if (ContainsDigitOrSeparator(span.text())) {
     return refuse("span contains digit or word separator");
   }

@@ -59,8 +59,7 @@ class PostCorrection {
     bool is_guess = false;          // a gesture's
     bool has_own_capitals = false;  // not from the start of a sentence
   };
-  // One for each span of the run; empty for separators.
-  std::vector<TypedWord> TypedWords(const InputContext& context) const;
+  TypedWord MakeTypedWord(const TextSpan& span) const;
 
   struct Edit;  // a candidate's word for a typed one
   struct ScoreChange;
@@ -69,19 +68,21 @@ class PostCorrection {
                           DecodedCandidate* candidate) const;
   // All prices: what is charged, and when.
   void PriceEdit(const Edit& edit, ScoreChange* change) const;
-  // Whether the word may replace the typed one by itself.
-  bool MayCorrect(const Edit& edit) const;
-  // A new word that the user wrote in capitals once is no likelier than the same letters typed
-  // small: what corrects "teh" corrects it still, though he left a "TEH" somewhere.
-  void PriceCapitals(bool starts_sentence, const std::string& composing_text,
-                     Candidates* candidates) const;
-  // Whether the user typed it once, and no language has it.
-  bool IsNewWord(std::string_view word, int locale_id) const;
-  // Whether he means this word, such as "i", and not its correction: he typed it again and again,
-  // and the other less often. Who takes back a correction to put a full stop there leaves slips,
-  // too.
-  bool IsOwnWord(std::string_view word, std::string_view correction) const;
+
+  // Whether the word may take the place of the typed one by itself, as far as the user's own words
+  // are concerned. One that he typed once may be a slip, and corrects nothing. What he keeps typing
+  // is none, nor what stands in his dictionary or his contacts.
+  bool MayCorrect(const TypedWord& typed, std::string_view word) const;
+  // Whether it is a word of his own, and no slip: so many may be.
+  bool IsMeant(const std::string& word, int32_t slips) const;
+  int32_t TimesTyped(std::string_view word) const;
   bool IsWordOfSomeLanguage(std::string_view word) const;
+
+  void SortAndPrune(const InputContext& context, Candidates* candidates) const;
+  // Lets the best candidate correct earlier words, or cuts all down to the last one.
+  void ReachBack(InputContext* context, Candidates* candidates) const;
+  // Puts the best word that may correct the typed one before those that may not.
+  void LetMeantWordLead(const InputContext& context, Candidates* candidates) const;
   void PruneCandidates(bool starts_sentence, std::string_view composing_text,
                        Candidates* candidates) const;
   bool MayCorrectSpan(const TextSpan& span, std::string_view text, bool needs_autocorrected) const;
