@@ -276,6 +276,21 @@ def leave_capitals(keyboard, sentence, vocabulary):
     return outcomes
 
 
+def resist_history(keyboard, sentence, vocabulary):
+    """The user once typed a similar word in the place of one of these. Answers whether the word stays,
+    with both and the text; with nothing when no word is similar to another."""
+    words = sentence.split()
+    similar = [(i, other) for i, word in enumerate(words) if word in vocabulary and len(word) > 3
+               for k in range(1, len(word)) for letter in KEYS
+               if (other := word[:k] + letter + word[k + 1:]) != word and other in vocabulary]
+    if not similar:
+        return []
+    i, other = random.Random(sentence).choice(similar)
+    keyboard.do('learn', ' '.join(words[:i] + [other]))
+    text = write(keyboard, sentence + ' ')
+    return [(i in kept(sentence.lower(), text.lower()), other, words[i], text)]
+
+
 def stands(name, text):
     return name.lower() in text.lower().split()
 
@@ -360,6 +375,10 @@ def measure(typed, learnt, misspellings, vocabulary, run, on_all, report):
     outcomes = [(stands(name, text), name, text) for (name, _), text in zip(pairs, texts)]
     row = 'names that the user has taken back once: changed again'
     show(row, percent_wrong(row, outcomes))
+
+    outcomes = run(lambda keyboard, s: resist_history(keyboard, s, vocabulary), typed)
+    row = 'right words made wrong where a similar one was typed before'
+    show(row, percent_wrong(row, sum(outcomes, [])))
 
 
 def main():
