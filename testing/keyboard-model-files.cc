@@ -94,8 +94,13 @@ FstModelParams LargeModelParams(const ModelExtras& extras) {
   // What a word of the user's costs is known at its end alone. If it were free until then,
   // it would drive others out of the search that begin like it.
   params.set_dynamic_word_cost(8);
+  auto* const user_history = params.mutable_dynamic_lm_params(0);
   // However little the user has typed, what he typed once is rare.
-  params.mutable_dynamic_lm_params(0)->set_min_unigram_denominator(10000);
+  user_history->set_min_unigram_denominator(10000);
+  // What he typed in a place says half of what to expect there. If it said all, "Hi Tim" would
+  // become the "Hi Tom" of yesterday, and one cheap word would drive the others out of the search.
+  user_history->mutable_weight_combination_params()->set_rescore_lm_scale(0.5);
+  user_history->mutable_weight_combination_params()->set_lattice_lm_scale(0.5);
 
   auto* const decoder_params = bikey_params->mutable_decoder_params();
   decoder_params->set_min_sample_distance(0.2);  // with less, a finger that trembles turns corners

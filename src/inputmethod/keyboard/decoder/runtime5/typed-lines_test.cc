@@ -234,6 +234,18 @@ TEST_F(TypedLinesTest, WordsOfTheUserLeaveOthersTheirPlace) {
   for (const auto& [keys, text] : kCases) EXPECT_EQ(Type(keys), text);
 }
 
+// What the user typed in a place is likely there, but what he types now counts for more.
+TEST_F(TypedLinesTest, AHabitCorrectsNoOtherWord) {
+  Open(LiteralsPath());
+  ASSERT_TRUE(client_->LoadUserHistory("en", directory_->path() + "/habits"));
+  const std::pair<const char*, const char*> kCases[] = {
+      {"your email ", "your mail "}, {"please bring ", "please ring "}, {"in fact ", "in fat "}};
+  for (const auto& [habit, text] : kCases) {
+    for (int i = 0; i < 3; ++i) EXPECT_EQ(Type(habit), habit);
+    EXPECT_EQ(Type(text), text);
+  }
+}
+
 // Which of two new words has the slip shows when one of them is typed again.
 TEST_F(TypedLinesTest, AWordThatWasTypedOnceCorrectsNoOtherNewWord) {
   Open(LiteralsPath());
