@@ -3,7 +3,9 @@
 #include <algorithm>
 #include <vector>
 
+#include "absl/strings/match.h"
 #include "base/logging.h"
+#include "base/strings.h"
 #include "i18n/utf8/emoji.h"
 #include "i18n/utf8/keyboard_text.h"
 #include "inputmethod/keyboard/decoder/base/text-span.h"
@@ -222,6 +224,18 @@ bool IsSpaceUnwantedBefore(const InputContext& context, int index) {
   // Pending dictated text has no id yet, and what was deleted stood there before it.
   if (span.segment_id() == 0) return false;
   return deleted.text() == " " || !deleted.is_separator();
+}
+
+bool IsBehindTitle(const InputContext& context, int index) {
+  constexpr std::string_view kTitles[] = {"Dr", "Mr", "Mrs", "Ms", "Prof", "St"};
+  if (!HasSpan(context, index - 3) || context.spans(index - 1).text() != " " ||
+      context.spans(index - 2).text() != ".") {
+    return false;
+  }
+  const std::string& word = context.spans(index - 3).text();
+  return std::any_of(std::begin(kTitles), std::end(kTitles), [&word](std::string_view title) {
+    return absl::EqualsIgnoreCase(word, Sv(title));
+  });
 }
 
 // Characters

@@ -133,6 +133,8 @@ const TextSpan* GetDeletedSpanBefore(const InputContext& context, int index);
 // Whoever deleted the space before the span wants none there, nor does who writes it in place of a
 // word that had none, as in "3.5".
 bool IsSpaceUnwantedBefore(const InputContext& context, int index);
+// "Mr. " and its like: the full stop ends no sentence, though it may look so, and a name follows.
+bool IsBehindTitle(const InputContext& context, int index);
 
 // Characters
 

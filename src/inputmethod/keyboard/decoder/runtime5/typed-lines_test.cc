@@ -196,7 +196,7 @@ TEST_F(TypedLinesTest, ReadsACapitalAsTheLetterBesideTheShiftKey) {
     decoders_.SetKeyboardLayout(layout);
     client_->OpenField();
     client_->Type("it is Ad ");
-    EXPECT_EQ(client_->text(), has_shift_key ? "it is Sad " : "it is And ");
+    EXPECT_EQ(client_->text(), has_shift_key ? "it is Sad " : "it is Ad ");
   }
 }
 
@@ -386,10 +386,25 @@ TEST_F(TypedLinesTest, KeepsWordsWithDigits) {
 TEST_F(TypedLinesTest, KeepsCapitalsWithinWords) {
   const std::pair<std::string_view, std::string_view> kCases[] = {
       {"the ThankYou ", "the ThankYou "},
-      {"the Thankyou ", "the Thank you "},
+      {"Thankyou ", "Thank you "},
       {"the thankYou ", "the thank you "},
-      {"the THankyou ", "the Thank you "},
+      {"THankyou ", "Thank you "},
       {"my iCall ", "my iCall "}};
+  for (const auto& [keys, text] : kCases) EXPECT_EQ(Type(keys), text);
+}
+
+// Who presses shift within a sentence writes a name, perhaps a new one.
+TEST_F(TypedLinesTest, KeepsNames) {
+  Open(LiteralsPath());
+  const std::pair<std::string_view, std::string_view> kCases[] = {
+      {"see you Zoe and ", "see you Zoe and "},
+      {"see Thea here ", "see Thea here "},
+      {"the plan B is ", "the plan B is "},
+      {"see Thiago and ", "see Thiago and "},
+      {"see you in Lonodn ", "see you in London "},
+      {"the Wether Office ", "the Weather Office "},
+      {"see you. Thsi is ", "see you. This is "},
+      {"see Mr. Haddad and you ", "see Mr. Haddad and you "}};
   for (const auto& [keys, text] : kCases) EXPECT_EQ(Type(keys), text);
 }
 

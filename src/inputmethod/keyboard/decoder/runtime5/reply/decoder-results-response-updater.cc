@@ -33,6 +33,12 @@ constexpr int kTrustedSources =
 // A word that the user typed this often isn't either.
 constexpr int kMaxCountOfNewWord = 2;
 
+// By how much a word that is never written with a capital has to be likelier than a name that no
+// model knows: a short one is soon like it.
+float MarginOverName(std::string_view word) {
+  return std::max(3, 24 - 4 * Utf8LengthInChars(word));
+}
+
 DecodedCandidate* FindByText(std::string_view text, TextSpan* span) {
   for (DecodedCandidate& candidate : *span->mutable_candidates()) {
     if (candidate.text() == text) return &candidate;
@@ -523,8 +529,36 @@ void DecoderResultsResponseUpdater::OrderTapCandidates() {
   }
 }
 
+// Who presses shift within a sentence writes a name, perhaps a new one. Another name may be meant,
+// but hardly a word that is never written with a capital.
+bool DecoderResultsResponseUpdater::IsNameMeant() const {
+  const LanguageUtilsInterface& language_utils = *deps_.language_utils;
+  const std::string& typed = input_->typed_text;
+  const bool has_own_capital =
+      language_utils.IsTitleCase(typed) &&
+      (!span_->starts_sentence() || IsBehindTitle(*context_, LastComposingSpanIndex(*context_))) &&
+      deps_.decoding_context->caps_mode() != Params::CAPS_MODE_WORDS &&
+      !correction_->skip_autocorrect_validation();  // the shift key was hit for a letter
+  if (!has_own_capital || is_gesture_ || reference_ == nullptr || typed.find(' ') != typed.npos) {
+    return false;
+  }
+
+  const std::string& text = correction_->text();
+  const size_t space = text.find(' ');
+  const std::string word = language_utils.ToLowerCase(text.substr(0, space));
+  const auto is_known = [this](std::string_view word) {
+    return !deps_.decoder->GetDecodersContainingWord(word, /*main_lm_only=*/true).empty();
+  };
+  if (!is_known(word) || is_known(language_utils.ToTitleCase(word))) return false;
+  return space != text.npos || correction_->score() < reference_->score() + MarginOverName(text);
+}
+
 void DecoderResultsResponseUpdater::MarkAutocorrection() {
   if (correction_ == nullptr) return;
+  if (IsNameMeant()) {
+    VLOG(2) << "No correction to " << correction_->text() << ": a name is meant";
+    return;
+  }
   const std::optional<AutocorrectionOptions> options = deps_.decoder->GetActiveDecoderOptions();
   const bool accepted =
       options ? MeetsAutocorrectionCriteria(*options, correction_, reference_)

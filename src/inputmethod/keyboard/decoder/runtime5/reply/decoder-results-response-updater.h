@@ -123,6 +123,7 @@ class DecoderResultsResponseUpdater {
 
   void OrderGestureCandidates();
   void OrderTapCandidates();
+  bool IsNameMeant() const;
   void MarkAutocorrection();
   void RecordInstrumentation();
   void ScoreByLanguageModels();
