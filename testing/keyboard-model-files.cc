@@ -77,6 +77,10 @@ FstModelParams LargeModelParams(const ModelExtras& extras) {
   bikey_params->set_pair_cost(9);
   // A word costs this at its end when no space follows, so that "cannot" is no "can not".
   bikey_params->set_tap_special_cost_2(4.5);
+  // A space that slipped into a word: "toge ther". With less, the search keeps more words across
+  // spaces, and a key press takes longer for hardly a better one.
+  bikey_params->set_separator_cost(10);
+  params.mutable_autocorrection_criteria()->set_min_score_gap_type_8(3);
 
   // What keeps text as typed that is no word: a cost at its start, which its letters add to, and
   // one for each touch where the model has no literals or they fell out of the search.

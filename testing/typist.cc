@@ -55,8 +55,9 @@ bool Typist::Init(Parts parts) {
       });
   DecoderExperimentParams experiments;
   experiments.set_use_neural_spatial_model(true);
-  spatial_model_ = parts.spatial_model != nullptr ? std::move(parts.spatial_model)
-                                                  : MakeSpatialModel(model_, layout_, experiments);
+  spatial_model_ = parts.spatial_model != nullptr
+                       ? std::move(parts.spatial_model)
+                       : MakeSpatialModel(model_, layout_, experiments, words_.get());
   if (spatial_model_ == nullptr) return false;
 
   DecodingStackParts stack;

@@ -8,6 +8,12 @@
 
 namespace keyboard {
 namespace decoder {
+namespace {
+
+// One word in 20,000: some 2,000 of a language are as frequent.
+constexpr float kUsualWordCost = 10;
+
+}  // namespace
 
 ModelWords::ModelWords(const fst::FstModel& model)
     : model_(model),
@@ -108,6 +114,11 @@ std::optional<float> ModelWords::Cost(std::string_view word) {
       return cost;
   }
   return std::nullopt;
+}
+
+bool ModelWords::IsUsual(std::string_view word) {
+  const std::optional<float> cost = Cost(word);
+  return cost ? *cost < kUsualWordCost : IsInVocabulary(word);
 }
 
 bool ModelWords::HasUnknownPieces(std::string_view word) {

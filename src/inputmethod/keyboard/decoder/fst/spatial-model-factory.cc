@@ -42,12 +42,14 @@ std::unique_ptr<fst::SpatialModel> MakeNeuralSpatialModel(
 
 std::unique_ptr<fst::SpatialModel> MakeSpatialModel(const fst::FstModel& model,
                                                     const KeyboardLayout& layout,
-                                                    const DecoderExperimentParams& experiments) {
+                                                    const DecoderExperimentParams& experiments,
+                                                    ModelWords* words) {
   if (UsesNeuralSpatialModelAlone(model, experiments)) {
     return MakeNeuralSpatialModel(model, layout, experiments);
   }
   auto geometry = std::make_unique<fst::BikeyModel>(
       layout, BikeyParams(model.params(), layout, experiments), *model.key_symbols());
+  geometry->set_is_usual_word([words](std::string_view word) { return words->IsUsual(word); });
   if (!experiments.use_neural_spatial_model() || model.neural_spatial_model() == nullptr) {
     return geometry;
   }

@@ -345,6 +345,18 @@ TEST_F(TypedLinesTest, AddsAMissingLastLetter) {
   }
 }
 
+TEST_F(TypedLinesTest, PassesOverASpaceThatSlippedIntoAWord) {
+  const std::pair<const char*, const char*> kCases[] = {{"toge ther ", "together "},
+                                                        {"Toge ther ", "Together "},
+                                                        {"good mor ning ", "good morning "},
+                                                        {"good mor Ning ", "good mor Ning "},
+                                                        {"r u ok ", "r u ok "},
+                                                        {"c u there ", "c u there "},
+                                                        {"can not ", "can not "}};
+  Open(LiteralsPath());
+  for (const auto& [keys, text] : kCases) EXPECT_EQ(Type(keys), text);
+}
+
 TEST_F(TypedLinesTest, AddsMissingSpacesOnly) {
   const std::pair<const char*, const char*> kCases[] = {
       {"thankyou ", "thank you "}, {"wheniwas ", "when I was "}, {"infact ", "in fact "},

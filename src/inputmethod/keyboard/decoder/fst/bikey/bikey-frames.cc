@@ -20,6 +20,7 @@
 #include "i18n/utf8/case_mapping.h"
 #include "inputmethod/keyboard/decoder/base/touch-utils.h"
 #include "inputmethod/keyboard/decoder/fst/bikey/bikey-model.h"
+#include "util/utf8/utf8.h"
 
 namespace keyboard {
 namespace decoder {
@@ -107,7 +108,8 @@ void BikeyModel::ScoreAllStrokes(const TouchPointRange& range) {
   AppendStrokes(range);
   for (size_t i = 0; i < strokes_.size(); ++i) {
     if (i > 0) {
-      if (NeedsSeparator(strokes_[i - 1], strokes_[i])) AddSeparator();
+      // Nobody typed a space that could have slipped in.
+      if (NeedsSeparator(strokes_[i - 1], strokes_[i])) AddWordEnd();
       first_point_ += strokes_[i - 1].touch_points_size();
     }
     touches_ = std::make_unique<TouchFeatureSequence>(strokes_[i], 0, MinSampleDistance());
@@ -134,14 +136,17 @@ void BikeyModel::ScoreTaps(int first) {
     if (point > static_cast<int>(point_marks_.size())) point_marks_.resize(point, stroke_start);
     const bool after_space = i == 0 || is_space(i - 1);
     if (is_space(i)) {
-      AddSeparator();
+      if (MayHaveSlipped(i)) {
+        AddSeparator();
+        // At once, not with the next letter: words that end here end with this span.
+        AddFrame(after_space_, false);
+      } else {
+        AddWordEnd();
+      }
       point_marks_.push_back(point == 0 ? 0 : point_marks_.back());
       continue;
     }
     if (i > 0 && !after_space) AddWayToTap(i);
-    if (i > 0 && after_space && params_.separator_cost() < kImpossible) {
-      AddFrame(after_space_, false);
-    }
     AddTap(i, after_space);
     point_marks_.push_back(NumFrames());
   }
@@ -170,6 +175,27 @@ BikeyModel::LabelCosts* BikeyModel::AddOwnedFrame(LabelCosts costs, bool is_gest
 void BikeyModel::AddSeparator() {
   AddFrame(first_separator_, false);
   AddFrame(second_separator_, false);
+}
+
+void BikeyModel::AddWordEnd() {
+  AddFrame(word_end_, false);
+  AddFrame(second_separator_, false);
+}
+
+// To look for words across a space takes time, and behind a usual word few are meant.
+bool BikeyModel::MayHaveSlipped(int space) const {
+  if (!(params_.separator_cost() < kImpossible)) return false;
+  if (!is_usual_word_) return true;
+  std::vector<int32_t> typed, lower_case;
+  const auto& points = touches_->points();
+  int first = space;
+  while (first > 0 && points[first - 1].tapped_code != kSpace) --first;
+  for (int i = first; i < space; ++i) {
+    typed.push_back(points[i].tapped_code);
+    lower_case.push_back(SimpleLowerCase(points[i].tapped_code));
+  }
+  return !typed.empty() && !is_usual_word_(CodepointsToUtf8(typed)) &&
+         !is_usual_word_(CodepointsToUtf8(lower_case));
 }
 
 BikeyModel::Tap BikeyModel::GetTap(int point) const {

@@ -101,6 +101,7 @@ void BikeyModel::FillFixedFrames() {
   const int32_t num_labels = labels_->size();
   const float separator_cost = params_.separator_cost();
   first_separator_.assign(num_labels, kImpossible);
+  word_end_.assign(num_labels, kImpossible);
   second_separator_.assign(num_labels, kImpossible);
   after_space_.assign(num_labels, kImpossible);
   free_.assign(num_labels, 0);
@@ -113,6 +114,7 @@ void BikeyModel::FillFixedFrames() {
       if (is_silence || separator_cost < kImpossible) second_separator_[label] = 0;
     } else if (keys.previous != kNoKey) {
       first_separator_[label] = is_silence ? 0 : separator_cost;
+      if (is_silence) word_end_[label] = 0;
       second_separator_[label] = 0;
       if (!is_silence) after_space_[label] = 0;
     }

@@ -5,8 +5,11 @@
 
 #include <array>
 #include <cstdint>
+#include <functional>
 #include <memory>
 #include <string>
+#include <string_view>
+#include <utility>
 #include <vector>
 
 #include "absl/container/flat_hash_set.h"
@@ -32,6 +35,12 @@ class BikeyModel : public SpatialModel {
  public:
   BikeyModel(const KeyboardLayout& layout, const BikeyModelParams& params,
              const ::fst::SymbolTable& key_symbols);
+
+  // Behind a word that passes this test the space was meant. Any other space may have slipped into
+  // a word, if that has a cost.
+  void set_is_usual_word(std::function<bool(std::string_view)> test) {
+    is_usual_word_ = std::move(test);
+  }
 
   void Reset() override;
   int32_t NumLabels() const override { return static_cast<int32_t>(properties_.size()); }
@@ -99,6 +108,8 @@ class BikeyModel : public SpatialModel {
   void AddFrame(const LabelCosts& costs, bool is_gesture);
   LabelCosts* AddOwnedFrame(LabelCosts costs, bool is_gesture);
   void AddSeparator();
+  void AddWordEnd();
+  bool MayHaveSlipped(int space) const;
   void AddTap(int point, bool after_space);
   void AddWayToTap(int point);
   void AddGesturePoint(int point, bool at_end);
@@ -109,7 +120,8 @@ class BikeyModel : public SpatialModel {
 
   BikeyModelParams params_;
   const std::unique_ptr<const ::fst::SymbolTable> key_symbols_;
-  const int32_t silence_label_;  // silence after no key
+  const int32_t silence_label_;                          // silence after no key
+  std::function<bool(std::string_view)> is_usual_word_;  // may be empty
   SpecialCosts special_costs_;
   SpecialCosts initial_special_costs_;
 
@@ -122,6 +134,7 @@ class BikeyModel : public SpatialModel {
   absl::flat_hash_set<int32_t> near_space_codes_;
   // Frames that are always the same, and those that gesture frames start from.
   LabelCosts first_separator_;
+  LabelCosts word_end_;  // a first separator that cannot be passed over
   LabelCosts second_separator_;
   LabelCosts after_space_;
   LabelCosts free_;

@@ -101,7 +101,7 @@ TEST_F(BikeyModelTest, MakesFramesOfTapsAndGestures) {
       {"abc", false, kImpossible, 7, {1, 3, 5}},
       {"ab cd", true, kImpossible, 8, {1, 3, 3, 6, 8}},
       {"ab cd", true, 5, 9, {1, 3, 3, 7, 9}},
-      {"ab ", true, 5, 5, {1, 3, 3}},
+      {"ab ", true, 5, 6, {1, 3, 3}},
       {"<hi>", true, kImpossible, 5 + 2, {}},
       {"ab<hi>", true, kImpossible, 3 + 2 + 5 + 2, {1, 3}},
       {"ab <hi>c", true, kImpossible, 5 + 5 + 2 + 1, {1, 3, 3, 12, 12, 12, 12, 12, 13}},

@@ -1,5 +1,6 @@
 #include "inputmethod/keyboard/decoder/runtime5/candidates/hypothesis-candidates.h"
 
+#include <cstdlib>
 #include <string>
 #include <utility>
 
@@ -9,6 +10,7 @@
 #include "inputmethod/keyboard/decoder/base/text-span.h"
 #include "inputmethod/keyboard/decoder/runtime5/candidates/candidate-alignment.h"
 #include "inputmethod/keyboard/decoder/runtime5/language/language-utils-interface.h"
+#include "util/utf8/utf8.h"
 
 namespace keyboard {
 namespace decoder {
@@ -155,6 +157,35 @@ class SpanCandidateBuilder {
   bool after_separator_ = true;
 };
 
+int CountTypedLetters(const InputContext& context, int first, int last) {
+  int count = 0;
+  for (int i = first; i <= last; ++i) {
+    const TextSpan& span = context.spans(i);
+    if (!span.is_separator()) count += Utf8CodepointCount(TextSpanLiteral(span));
+  }
+  return count;
+}
+
+// The decoder often knows a word before its last letters, and the next one seems to begin there.
+// For "sti ll the" that looks as if "ll the" were one word: "ll" belongs to the word that lacks
+// letters.
+void FindEndsOfJoinedWords(WordUnits units, const InputContext& context, int start,
+                           absl::Span<const int> span_ends, UnitSpans* mapping) {
+  for (size_t i = 1; i < units.size(); ++i) {
+    UnitSpans::Range& before = mapping->of_unit[i - 1];
+    UnitSpans::Range& own = mapping->of_unit[i];
+    const int wanted = Utf8CodepointCount(units[i - 1].text);
+    while (before.last < own.first && own.first < own.last &&
+           units[i].start < span_ends[before.last]) {
+      const int typed = CountTypedLetters(context, start + before.first, start + before.last);
+      const int joined = CountTypedLetters(context, start + before.first, start + own.first);
+      if (std::abs(wanted - joined) >= std::abs(wanted - typed)) break;
+      before.last = own.first++;
+      while (mapping->num_units[own.first] == 0) ++own.first;
+    }
+  }
+}
+
 }  // namespace
 
 void HypothesisToCandidate(const fst::FstDecoderHypothesis& hypothesis, std::string_view separator,
@@ -229,8 +260,9 @@ void StreamingSpanCandidate(WordUnits units, const InputContext& context, int st
                             absl::Span<const int> span_ends, std::string_view separator,
                             const LanguageUtilsInterface& language_utils,
                             DecodedCandidate* candidate) {
-  const std::optional<UnitSpans> mapping = MapAlignmentToSpans(units, span_ends);
+  std::optional<UnitSpans> mapping = MapAlignmentToSpans(units, span_ends);
   if (!mapping) return;
+  FindEndsOfJoinedWords(units, context, start, span_ends, &*mapping);
   SpanCandidateBuilder(units, *mapping, context, start, separator, language_utils, candidate)
       .Build();
 }

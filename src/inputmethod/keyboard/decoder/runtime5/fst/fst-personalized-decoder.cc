@@ -198,7 +198,7 @@ bool FstPersonalizedDecoder::TryInitializeDecoder() {
   if (model_ == nullptr || model_->lexicon_fst() == nullptr || !layout_.has_key_width()) {
     return false;
   }
-  spatial_model_ = MakeSpatialModel(*model_, layout_, experiment_params_);
+  spatial_model_ = MakeSpatialModel(*model_, layout_, experiment_params_, words_.get());
   if (spatial_model_ == nullptr) {
     LOG(ERROR) << "Cannot create spatial model";
     return false;

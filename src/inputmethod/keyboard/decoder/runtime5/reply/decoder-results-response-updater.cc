@@ -342,7 +342,14 @@ void DecoderResultsResponseUpdater::AddResults() {
       LOG(ERROR) << "Unexpected empty result.";
       continue;
     }
-    const std::string text = Normalize(result.text());
+    std::string text = Normalize(result.text());
+    // The capital of "Toge ther" stands before the text that is being composed.
+    if (HasMultiSpanGroup(result)) {
+      const int first = context_->end_of_composing_span_index() - CountSpans(result);
+      if (first >= 0 && deps_.language_utils->IsTitleCase(context_->spans(first).text())) {
+        text = deps_.language_utils->ToTitleCase(text);
+      }
+    }
     if (text != result.text()) original_texts_.emplace(text, result.text());
 
     const bool is_punctuation = result.kind() == DecodedCandidate::KIND_PUNCTUATION;

@@ -301,6 +301,9 @@ void PostCorrection::ApplyEditPenalties(const InputContext& context,
     const Edit edit = {typed_words[index - in_.run_start], it.text(),
                        in_.language_utils.ToLowerCase(it.text()), candidate->locale_id()};
     PriceEdit(edit, &change);
+    if (!MayJoin(context, typed_words, index, index + it.spans(), it.text())) {
+      candidate->set_no_autocorrect(true);
+    }
   }
   if ((change.reasons & kNearShiftKey) != 0) candidate->set_skip_autocorrect_validation(true);
   AddScores(0, change.delta, change.reasons, candidate);
@@ -350,6 +353,20 @@ void PostCorrection::PriceEdit(const Edit& edit, ScoreChange* change) const {
       in_.language_utils.MatchesMarkedCapitals(typed.text, word, in_.near_key_codes)) {
     change->Charge(kNearShiftKey, -params.bikey_model_params().omission_cost());
   }
+}
+
+bool PostCorrection::MayJoin(const InputContext& context, const std::vector<TypedWord>& typed_words,
+                             int start, int end, std::string_view word) const {
+  if (end - start < 2) return true;
+  std::vector<int32_t> letters;
+  bool has_space = false;
+  for (int i = start; i < std::min(end, context.spans_size()); ++i) {
+    const TypedWord& part = typed_words[i - in_.run_start];
+    has_space |= context.spans(i).is_separator();
+    if (i > start && part.text != part.lower_case) return false;
+    letters.insert(letters.end(), part.letters.begin(), part.letters.end());
+  }
+  return !has_space || CountInsertedConnectors(word, letters) >= 0;
 }
 
 void PostCorrection::PruneCandidates(bool starts_sentence, std::string_view composing_text,
