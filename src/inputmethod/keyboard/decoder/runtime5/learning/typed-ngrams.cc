@@ -8,6 +8,7 @@
 #include "absl/strings/str_split.h"
 #include "i18n/utf8/keyboard_text.h"
 #include "inputmethod/keyboard/decoder/base/text-span.h"
+#include "inputmethod/keyboard/decoder/inputcontext/ic-utils.h"
 #include "inputmethod/keyboard/decoder/proto/keyboard-decoder.pb.h"
 #include "inputmethod/keyboard/decoder/runtime5/language/language-utils-interface.h"
 #include "inputmethod/keyboard/decoder/runtime5/params/decoding-context.h"
@@ -29,14 +30,15 @@ class NgramReader {
 
   std::vector<TypedNgram> Read(const InputContext& context, int begin, int end) {
     starts_text_ = begin == 0;
-    for (int i = begin; i < end; ++i) Add(context.spans(i));
+    for (int i = begin; i < end; ++i) Add(context, i);
     EndWord();
     EndRun();
     return std::move(ngrams_);
   }
 
  private:
-  void Add(const TextSpan& span) {
+  void Add(const InputContext& context, int index) {
+    const TextSpan& span = context.spans(index);
     if (!MayLearn(span)) {
       // A word of which a part is not to be learnt is not learnt at all.
       word_.clear();
@@ -45,7 +47,8 @@ class NgramReader {
       return;
     }
     if (words_.empty() && word_.empty()) {
-      run_starts_sentence_ = span.starts_sentence() || starts_text_;
+      run_starts_sentence_ =
+          starts_text_ || (span.starts_sentence() && !IsBehindTitle(context, index));
     }
     starts_text_ = starts_text_ && (span.text().empty() || TextSpanIsAllWhitespace(span));
     if (!span.is_separator()) {

@@ -31,6 +31,7 @@ namespace keyboard {
 namespace decoder {
 namespace {
 
+using testing::Contains;
 using testing::ElementsAre;
 using testing::IsEmpty;
 
@@ -268,6 +269,7 @@ TEST_F(UserHistoryLearnerTest, ACapitalAtASentenceStartSaysNothing) {
                 {"zorBlax", "zorBlax|<S>"}};  // but this one was meant
   for (const auto& c : kCases) EXPECT_THAT(Learn(c.text), ElementsAre(std::string(c.word)));
   EXPECT_THAT(Learn("See Zorblax at"), ElementsAre("see|<S>", "Zorblax|<S> see", "at|see Zorblax"));
+  EXPECT_THAT(Learn("see Mr. Zorblax at"), Contains("Zorblax|")) << "a name, whoever typed it";
 }
 
 TEST_F(UserHistoryLearnerTest, CountsAWordInTheLanguageItIsIn) {
