@@ -699,6 +699,16 @@ TEST_F(TypedLinesTest, AWordMayComeInFrontOfAnother) {
   client_->Type("\"");
   EXPECT_EQ(client_->text(), "\"good\" see");
 
+  // Brackets and quotation marks that were there are as they were when the word goes.
+  for (const std::string mark : {"(", "\"", "you/"}) {
+    client_->OpenField(mark + "see");
+    client_->Select(mark.size(), mark.size());
+    client_->Gesture("good");
+    EXPECT_EQ(client_->text(), mark + "good see");
+    client_->Backspace();
+    EXPECT_EQ(client_->text(), mark + "see");
+  }
+
   // Each of several words has one space, and so has one that is picked in its place.
   client_->OpenField("to see");
   client_->Select(3, 3);

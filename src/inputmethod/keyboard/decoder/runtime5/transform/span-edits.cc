@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <optional>
 #include <string>
+#include <string_view>
 
 #include "i18n/utf8/unicode_property.h"
 #include "inputmethod/keyboard/decoder/base/text-span.h"
@@ -12,6 +13,17 @@
 
 namespace keyboard {
 namespace decoder {
+namespace {
+
+// What stands before the cursor parts it from the next word by itself, or goes with that.
+bool WantsNoSpaceBehindCursor(const InputContext& context) {
+  const std::optional<int32_t> before = GetCodepointBeforeCursor(context, 0);
+  if (!before.has_value() || IsWhitespaceCodepoint(*before)) return true;
+  if (*before == '"') return !HasEvenNumberOfQuotations(context, '"');  // it opens a quotation
+  return std::u32string_view(U"-/@([{<").find(*before) != std::u32string_view::npos;
+}
+
+}  // namespace
 
 void DropAutocorrections(TextSpan* span) {
   for (DecodedCandidate& candidate : *span->mutable_candidates()) {
@@ -58,8 +70,7 @@ void DropNeedlessSpaceBehindCursor(InputContext* context) {
   const TextSpan& next = context->spans(index + 1);
   if (!TextSpanIsAutomaticSpace(next) || !next.has_original_span()) return;
   if (!context->spans(index).transliteration().empty()) return;  // it waits to become text
-  const std::optional<int32_t> before = GetCodepointBeforeCursor(*context, 0);
-  if (before.has_value() && *before != '-' && !IsWhitespaceCodepoint(*before)) return;
+  if (!WantsNoSpaceBehindCursor(*context)) return;
   DeleteSpans(index + 1, index + 2, {/*keep_deleted=*/false, /*repair_cursor=*/false}, context);
 }
 

@@ -31,7 +31,8 @@ bool IsPendingDictation(const TextSpan& span);
 // that space.
 void InsertSpaceBehind(int index, const LanguageUtilsInterface& language_utils,
                        InputContext* context);
-// The space goes with its word, and makes room for a space that is typed there, or a hyphen.
+// The space goes with its word, and makes room for what is typed there and wants none behind it,
+// such as a space, a hyphen or a bracket.
 void DropNeedlessSpaceBehindCursor(InputContext* context);
 
 }  // namespace decoder
