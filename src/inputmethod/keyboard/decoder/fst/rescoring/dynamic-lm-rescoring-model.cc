@@ -112,10 +112,10 @@ bool DynamicLmRescoringModel::Init(const speech_decoder::RescoringLmParams& para
 }
 
 bool DynamicLmRescoringModel::IsAdaptedTo(const DecoderAdaptationParams& adaptation) const {
-  return std::all_of(lms_.begin(), lms_.end(), [&](const lm::DynamicLm* lm) {
+  // Not the models themselves: another thread may be using them.
+  return std::all_of(infos_.begin(), infos_.end(), [&](const UserModel& user_model) {
     const auto values = [&](const DecoderAdaptationParams& from) {
-      const DynamicLmParams params =
-          AdaptedParamsFor(model_->params(), from, lm->descriptor().type());
+      const DynamicLmParams params = AdaptedParamsFor(model_->params(), from, user_model.type);
       const WeightCombinationParams& scales = params.weight_combination_params();
       return std::make_tuple(static_cast<float>(params.oov_cost()), scales.rescore_lm_scale(),
                              scales.lattice_lm_scale());
