@@ -286,6 +286,18 @@ TEST_F(TypedLinesTest, AWordThatWasTypedMoreOftenOtherwiseIsCorrected) {
   EXPECT_EQ(Type("so zorgle "), "so Zorgle ");
 }
 
+// Who wrote a new word twice with a capital within a sentence has a name for something.
+TEST_F(TypedLinesTest, NamesOfTheUserAreWrittenAsHeWritesThem) {
+  Open(LiteralsPath());
+  ASSERT_TRUE(client_->LoadUserHistory("en", directory_->path() + "/friends"));
+  for (int i = 0; i < 12; ++i) Type("it will be good ");
+  const std::pair<const char*, const char*> kCases[] = {
+      {"see zorgle ", "see zorgle "},  // in haste
+      {"so Zorgle ", "so Zorgle "},   {"so Zorgle ", "so Zorgle "}, {"see zorgle ", "see Zorgle "},
+      {"so Bex ", "so Bex "},         {"so Bex ", "so Bex "},       {"see bex ", "see Bex "}};
+  for (const auto& [keys, text] : kCases) EXPECT_EQ(Type(keys), text);
+}
+
 // What a model can spell from letters is no word yet.
 TEST_F(TypedLinesTest, AWordInCapitalsIsNoCorrectionOfLettersThatCanBeSpelled) {
   const fixtures::ModelExtras extras = {/*literals=*/true, /*user_words=*/true};
@@ -424,9 +436,10 @@ TEST_F(TypedLinesTest, KeepsNames) {
 TEST_F(TypedLinesTest, KeepsStretchedWords) {
   Open(LiteralsPath());
   const std::pair<std::string_view, std::string_view> kCases[] = {
-      {"thankssss so much ", "thankssss so much "}, {"byeee see you ", "byeee see you "},
-      {"whattt is that ", "whattt is that "},       {"helllo there ", "hello there "},
-      {"illl be there ", "I'll be there "},         {"next eeek ", "next week "}};
+      {"thankssss so much ", "thankssss so much "},   {"byeee see you ", "byeee see you "},
+      {"whattt is that ", "whattt is that "},         {"helllo there ", "hello there "},
+      {"illl be there ", "I'll be there "},           {"next eeek ", "next week "},
+      {"i willlet you know ", "I will let you know "}};
   for (const auto& [keys, text] : kCases) EXPECT_EQ(Type(keys), text);
 }
 

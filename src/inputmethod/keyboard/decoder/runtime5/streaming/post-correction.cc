@@ -50,12 +50,18 @@ int CountInsertedConnectors(std::string_view word, const std::vector<int32_t>& t
 }
 
 // No word has three equal letters in a row: who types "yesss" means it. But in "helllo" one came
-// too often, and in "eeek" or "theee" one of the first two was hit beside its key.
-bool MayReplaceStretched(const std::vector<int32_t>& typed, std::string_view word) {
+// too often, in "eeek" or "theee" one of the first two was hit beside its key, and "willlike" lacks
+// a space.
+bool MayReplaceStretched(const std::vector<int32_t>& typed, std::string_view text) {
   auto run = typed.begin();
   while (typed.end() - run > 2 && (run[0] != run[1] || run[0] != run[2])) ++run;
   if (typed.end() - run <= 2) return true;
-  const std::vector<int32_t> meant = ToLowerBaseFormCodepoints(word);
+  std::vector<int32_t> meant = ToLowerBaseFormCodepoints(text);
+  const auto space = std::find(meant.begin(), meant.end(), ' ');
+  if (space != meant.end()) {
+    meant.erase(space);
+    return meant == typed && typed.back() != *run;  // "so oo" is not meant
+  }
   if (meant.size() == typed.size()) {
     const auto [slip, letter] = std::mismatch(typed.begin(), typed.end(), meant.begin());
     return slip == typed.end() ||
@@ -63,7 +69,7 @@ bool MayReplaceStretched(const std::vector<int32_t>& typed, std::string_view wor
   }
   std::vector<int32_t> without_one = typed;
   without_one.erase(without_one.begin() + (run - typed.begin()));
-  return CountInsertedConnectors(word, without_one) >= 0;
+  return CountInsertedConnectors(text, without_one) >= 0;
 }
 
 int CountWords(const DecodedCandidate& candidate) {
@@ -198,10 +204,11 @@ void PostCorrection::LetMeantWordLead(const InputContext& context, Candidates* c
         in_.language_utils.ToLowerCase(candidate.text()) == typed.lower_case;
     const std::vector<std::string_view> words = GetCandidateWords(candidate);
     if ((has_its_letters || !keeps_letters) &&
+        MayReplaceStretched(typed.letters, candidate.text()) &&
         std::all_of(words.begin(), words.end(), may_correct)) {
       break;
     }
-    keeps_letters |= !has_its_letters;
+    keeps_letters |= !has_its_letters || candidate.text() == typed.text;
   }
   for (int i = 0; i < leader; ++i) (*candidates)[i].set_no_autocorrect(true);
   if (leader == 0 || leader == candidates->size()) return;
@@ -213,7 +220,9 @@ void PostCorrection::LetMeantWordLead(const InputContext& context, Candidates* c
 }
 
 bool PostCorrection::MayCorrect(const TypedWord& typed, std::string_view word) const {
-  if (word == typed.text || (word == typed.lower_case && !typed.has_own_capitals)) return true;
+  if (word == typed.text || (word == typed.lower_case && !typed.has_own_capitals)) {
+    return MayStaySmall(typed);
+  }
   const auto& utils = in_.language_utils;
   const std::string lower_word = utils.ToLowerCase(word);
   const int32_t times_typed = TimesTyped(word);
@@ -222,20 +231,38 @@ bool PostCorrection::MayCorrect(const TypedWord& typed, std::string_view word) c
     // His own words get the capitals that he gave them, a first one at once.
     return times_typed != 1 || !(typed.has_own_capitals || utils.IsUpperCase(word));
   }
-  if (!MayReplaceStretched(typed.letters, word)) return false;
-  if (times_typed == 1 && !IsWordOfSomeLanguage(word) && !IsWordOfSomeLanguage(lower_word)) {
-    return false;
-  }
+  const bool is_ordinary = IsWordOfSomeLanguage(word) || IsWordOfSomeLanguage(lower_word);
+  if (times_typed == 1 && !is_ordinary) return false;
+  // A capital of his own is no slip: who writes "Bex" again does not mean "be", however often he
+  // writes that.
+  const int32_t often = typed.has_own_capitals ? 1 : 2;
+  if (is_ordinary && TimesTypedAsName(typed) >= often && IsOwnWord(typed.lower_case)) return false;
   return !IsMeant(typed.text, times_typed) && !IsMeant(typed.lower_case, times_typed) &&
          !IsMeant(utils.ToTitleCase(typed.text), times_typed) &&
          !IsMeant(utils.ToUpperCase(typed.text), times_typed);
+}
+
+int32_t PostCorrection::TimesTypedAsName(const TypedWord& typed) const {
+  const std::string name = in_.language_utils.ToTitleCase(typed.lower_case);
+  return typed.letters.size() < 2 || name == typed.lower_case ? 0 : TimesTyped(name);
+}
+
+bool PostCorrection::MayStaySmall(const TypedWord& typed) const {
+  if (typed.text != typed.lower_case) return true;
+  const int32_t times_typed = TimesTyped(typed.text);
+  return times_typed >= kOftenTyped || times_typed >= TimesTypedAsName(typed) ||
+         !IsOwnWord(typed.text);
 }
 
 bool PostCorrection::IsMeant(const std::string& word, int32_t times_corrected) const {
   const int32_t times_typed = TimesTyped(word);
   if (times_typed == lm::kInDictionary) return true;  // be it a common one
   return times_typed >= kOftenTyped && times_typed > times_corrected / kWordsForASlip &&
-         !IsWordOfSomeLanguage(word) && !IsWordOfSomeLanguage(in_.language_utils.ToLowerCase(word));
+         IsOwnWord(word);
+}
+
+bool PostCorrection::IsOwnWord(std::string_view word) const {
+  return !IsWordOfSomeLanguage(word) && !IsWordOfSomeLanguage(in_.language_utils.ToLowerCase(word));
 }
 
 int32_t PostCorrection::TimesTyped(std::string_view word) const {
@@ -475,7 +502,10 @@ bool PostCorrection::MayCorrectSpan(const TextSpan& span, std::string_view text,
   if (!in_.language_utils.LanguageUtilsForIndex(span.locale_id())->IsLanguageLevelBelow1()) {
     return refuse("provisional decoder");
   }
-  if (!MayCorrect(MakeTypedWord(span), text)) return refuse("the user means it");
+  const TypedWord typed = MakeTypedWord(span);
+  if (!MayReplaceStretched(typed.letters, text) || !MayCorrect(typed, text)) {
+    return refuse("the user means it");
+  }
   if (ContainsDigitOrSeparator(span.text())) {
     return refuse("span contains digit or word separator");
   }

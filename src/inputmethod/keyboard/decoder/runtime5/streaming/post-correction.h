@@ -77,9 +77,14 @@ class PostCorrection {
   // are concerned. One that he typed once may be a slip, and corrects nothing. What he keeps typing
   // is none, nor what stands in his dictionary or his contacts.
   bool MayCorrect(const TypedWord& typed, std::string_view word) const;
-  // Whether it is a word of his own, and no slip: so many may be.
-  bool IsMeant(const std::string& word, int32_t slips) const;
+  // Whether small letters are no mere haste: "priyanka", once, of who writes "Priyanka" else.
+  bool MayStaySmall(const TypedWord& typed) const;
+  // Whether it is a word of his own, and no slip for what he typed so often.
+  bool IsMeant(const std::string& word, int32_t times_corrected) const;
+  // Whether no language has it, be it without its capitals.
+  bool IsOwnWord(std::string_view word) const;
   int32_t TimesTyped(std::string_view word) const;
+  int32_t TimesTypedAsName(const TypedWord& typed) const;
   bool IsWordOfSomeLanguage(std::string_view word) const;
 
   void SortAndPrune(const InputContext& context, Candidates* candidates) const;
