@@ -291,6 +291,7 @@ TEST_F(TypedLinesTest, NamesOfTheUserAreWrittenAsHeWritesThem) {
   Open(LiteralsPath());
   ASSERT_TRUE(client_->LoadUserHistory("en", directory_->path() + "/friends"));
   for (int i = 0; i < 12; ++i) Type("it will be good ");
+  for (int i = 0; i < 4; ++i) Type("Zorgle is here ");  // which says nothing
   const std::pair<const char*, const char*> kCases[] = {
       {"see zorgle ", "see zorgle "},  // in haste
       {"so Zorgle ", "so Zorgle "},   {"so Zorgle ", "so Zorgle "}, {"see zorgle ", "see Zorgle "},

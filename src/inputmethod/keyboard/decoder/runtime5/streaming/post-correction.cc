@@ -249,8 +249,14 @@ int32_t PostCorrection::TimesTypedAsName(const TypedWord& typed) const {
 
 bool PostCorrection::MayStaySmall(const TypedWord& typed) const {
   if (typed.text != typed.lower_case) return true;
+  const int32_t times_as_name = TimesTypedAsName(typed);
   const int32_t times_typed = TimesTyped(typed.text);
-  return times_typed >= kOftenTyped || times_typed >= TimesTypedAsName(typed) ||
+  if (times_as_name == 0 || times_typed >= lm::kInOtherList) return true;
+  int32_t times_begun = 0;  // with a name, too, which is learnt in small letters there
+  for (const auto& decoder : in_.decoders) {
+    times_begun = std::max(times_begun, decoder->TimesBegunWith(typed.text));
+  }
+  return times_typed - times_begun >= std::min(kOftenTyped, times_as_name) ||
          !IsOwnWord(typed.text);
 }
 
