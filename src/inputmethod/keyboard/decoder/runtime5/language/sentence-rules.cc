@@ -26,6 +26,29 @@ bool IsPlainSpan(const TextSpan& span) {
   return !IsGesture(span) && span.transliteration().empty();
 }
 
+// Behind a comma, colon or semicolon the sentence goes on. That of ":)" is none.
+bool IsPause(const InputContext& context, int index) {
+  const std::string& text = context.spans(index).text();
+  if (text != "," && text != ":" && text != ";") return false;
+  if (index + 1 == context.spans_size()) return true;
+  const TextSpan& next = context.spans(index + 1);
+  return !next.is_separator() || TextSpanIsAllWhitespace(next);
+}
+
+// The mark ends a remark in brackets, as in "Are you free (or busy?) on Friday", and not the
+// sentence around it.
+bool EndsRemark(const InputContext& context, int index) {
+  const auto text = [&context](int i) -> const std::string& { return context.spans(i).text(); };
+  if (text(index) != "!" && text(index) != "?") return false;
+  if (index + 1 == context.spans_size() || text(index + 1) != ")") return false;
+  int i = index - 1;
+  while (i >= 0 && text(i) != "(" && text(i) != ")") --i;
+  if (i < 0 || text(i) != "(") return false;
+  do --i;
+  while (i >= 0 && text(i) == " ");
+  return i >= 0 && !context.spans(i).is_separator();
+}
+
 }  // namespace
 
 SentenceRules::SentenceRules(const LanguageUtilsInterface* language, const StringSet* abbreviations)
@@ -44,7 +67,7 @@ std::optional<bool> SentenceRules::StartsBehind(const InputContext& context, int
                                                 bool* spaced) const {
   const TextSpan& span = context.spans(index);
   if (language_->EndsWithSentenceStartCharacter(span)) return true;
-  const bool ends_sentence = EndsSentence(span);
+  const bool ends_sentence = EndsSentence(span) && !EndsRemark(context, index);
   // Picked punctuation ends the sentence even when the next word follows without a space.
   const bool is_picked =
       span.source() == TextSpan::PREDICTION || span.source() == TextSpan::PUNCTUATION_SUGGESTION;
@@ -59,7 +82,8 @@ std::optional<bool> SentenceRules::StartsBehind(const InputContext& context, int
   if (!span.is_separator() || ContainsChineseOrJapanese(span.text())) return false;
   if (!ends_sentence) {
     // The first word of a text begins it behind a bracket, too.
-    return index == 0 ? std::optional(span.starts_sentence()) : std::nullopt;
+    if (index == 0) return span.starts_sentence();
+    return IsPause(context, index) ? std::optional(false) : std::nullopt;
   }
   return *spaced && IsSentenceEndingPeriod(context, index);
 }

@@ -50,6 +50,10 @@ TEST_F(SentenceRulesTest, KeepsFullStopsThatBelongToWords) {
       {"(|[Bye^]", "(|[Bye^]", "Bye"},
       {"a| |.| |[b^]", "a| |.| |[b^]", "a,b"},
       {"end.| |[b^]", "end|.| |[b^]", "end,b"},
+      {"a| |(|b|!|)|,| |[c^]", "a| |(|b|!|)|,| |[c^]", "a"},
+      {"a| |(|b|?|)| |[c^]", "a| |(|b|?|)| |[c^]", "a"},
+      {"a|.| |(|b|?|)| |[c^]", "a|.| |(|b|?|)| |[c^]", "a,b,c"},
+      {"a|!| |:|)| |[b^]", "a|!| |:|)| |[b^]", "a,b"},
   };
   for (const auto& c : kCases) {
     InputContext context = ContextOf(c.typed);
@@ -97,7 +101,8 @@ TEST_F(SentenceRulesTest, PickedPunctuationEndsASentenceWithoutASpace) {
 
 // The pass over a whole text agrees with the question for each span alone.
 TEST_F(SentenceRulesTest, OnePassFindsAllSentenceStarts) {
-  constexpr const char* kTexts[] = {"", " ", ".", "!", " a", "word", ",", "x.y", "¿", "\n", ". "};
+  constexpr const char* kTexts[] = {"",    " ", ".",  "!",  " a", "word", ",",
+                                    "x.y", "¿", "\n", ". ", "(",  ")"};
   std::mt19937 random(1);
   for (int round = 0; round < 2000; ++round) {
     InputContext context;
