@@ -41,6 +41,7 @@ KeyboardDecoderParams SessionParams(const std::vector<std::string>& languages) {
     KeyboardLanguageParams* const language = params.add_language_params();
     language->set_language_code(code);
     language->set_separator_characters(" \n.,!?:;\"()[]");
+    language->set_word_characters("([{$£€¥₹");
     language->set_connector_characters(".,!?:;)]");
     language->set_sentence_end_characters(".!?");
     language->set_sentence_start_characters("\n");

@@ -581,6 +581,25 @@ TEST_F(TypedLinesTest, AGestureGoesOnFromTypedLetters) {
   EXPECT_EQ(client_->text(), "the good ");
 }
 
+TEST_F(TypedLinesTest, ASpacePartsAGestureFromAnOpeningSign) {
+  const std::pair<const char*, const char*> kCases[] = {
+      {"(see", "so good (see"}, {"£5", "so good £5"}, {":(", "so good:("}, {")", "so good)"}};
+  for (const auto& [typed, text] : kCases) {
+    client_->OpenField("so ");
+    client_->Gesture("good");
+    client_->Type(typed);
+    EXPECT_EQ(client_->text(), text);
+  }
+  for (const std::string behind : {"(see", "£5"}) {
+    client_->OpenField(behind);
+    client_->Select(0, 0);
+    client_->Gesture("good");
+    EXPECT_EQ(client_->text(), "good " + behind);
+    client_->Backspace();
+    EXPECT_EQ(client_->text(), behind);
+  }
+}
+
 TEST_F(TypedLinesTest, AGestureReplacesTextWhoseCaseWasChanged) {
   client_->OpenField();
   client_->Gesture("good");

@@ -213,6 +213,9 @@ void CommitTransformer::InsertAutospaceBeforeLastSpan(InputContext* context) con
                        word_before.source() != TextSpan::GESTURE)) {
       return;
     }
+    const bool is_face = context->spans(index).is_separator() &&
+                         (before.text() == ":" || before.text() == ";");  // ":("
+    if (is_face) return;
   }
   language_utils_->InsertAutoSpaceBeforeComposing(index, context);
 

@@ -428,6 +428,7 @@ final class Keyboard {
     return KeyboardLanguageParams.newBuilder()
         .setLanguageCode(code)
         .setSeparatorCharacters(" \n.,!?:;\"()[]")
+        .setWordCharacters("([{$£€¥₹")  // a space stands between a word and them
         .setConnectorCharacters(".,!?:;)]")  // a space stands between them and a word
         .setSentenceEndCharacters(".!?")
         .setSentenceStartCharacters("\n")
