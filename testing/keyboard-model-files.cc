@@ -84,7 +84,7 @@ FstModelParams LargeModelParams(const ModelExtras& extras) {
 
   // What keeps text as typed that is no word: a cost at its start, which its letters add to, and
   // one for each touch where the model has no literals or they fell out of the search.
-  bikey_params->set_lattice_literals_start_penalty(extras.literals ? 7 : 16);
+  bikey_params->set_lattice_literals_start_penalty(extras.literals ? 7.3 : 16);
   params.set_uncovered_span_unit_cost(extras.literals ? 4 : 2.5);
   // Of two words with the same letters the typed one is meant, unless the other is much likelier.
   params.set_connector_insertion_penalty(2);     // "were" and "we're"
