@@ -64,7 +64,7 @@ FstModelParams LargeModelParams(const ModelExtras& extras) {
   keyboard_params->set_enable_first_key_omission(true);
   // Room for what a user types in a while: with less, a fifth of the work is to build the
   // same parts of the search graph again. Only what is too much goes: a little at a time.
-  keyboard_params->set_decoder_graph_cache_size(9 << 20);
+  keyboard_params->set_decoder_graph_cache_size(12 << 20);
   keyboard_params->set_decoder_graph_cache_gc_fraction(1);
   keyboard_params->set_state_table_max_size(400000);
   keyboard_params->set_state_table_init_size(240000);  // while it grows, a key press waits
