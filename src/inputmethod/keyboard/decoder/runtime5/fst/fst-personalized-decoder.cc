@@ -261,7 +261,10 @@ std::unique_ptr<fst::FstDecoderResultInterface> FstPersonalizedDecoder::DecodeWi
   const float completion_cost = CompletionCost(last_action);
   fst::DecodeOptions decode_options;
   decode_options.is_active = options.is_active;
-  if (!(completion_cost < kImpossible)) return decoder.Decode(range, context, decode_options);
+  decode_options.want_result = options.want_result;
+  if (!options.want_result || !(completion_cost < kImpossible)) {
+    return decoder.Decode(range, context, decode_options);
+  }
 
   // Where a finger is lifted its gesture is complete: what it may still become is asked for before.
   std::unique_ptr<fst::FstDecoderResultInterface> result;

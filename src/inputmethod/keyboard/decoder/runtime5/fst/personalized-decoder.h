@@ -37,6 +37,7 @@ class PersonalizedDecoder {
     bool is_active = true;         // the language that the user writes in
     bool without_phrases = false;  // complete and predict single words only
     int32_t text_length = 0;       // of the text typed so far, in characters
+    bool want_result = true;       // without one, the touches only count for the next decode
   };
 
   // For text that has no touches, or none at all yet.

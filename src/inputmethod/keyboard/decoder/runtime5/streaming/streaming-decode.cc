@@ -125,8 +125,9 @@ fst::Reading StreamingDecoder::LiteralContext(const InputContext& context) const
 // The languages
 
 StreamingDecoder::Results StreamingDecoder::RunDecoders(const InputContext& context,
-                                                        const Input& input) {
+                                                        const Input& input, bool want_results) {
   PersonalizedDecoder::DecodeOptions options;
+  options.want_result = want_results;
   options.without_phrases = IsLastComposingSpanGestureWithOriginal(context);
   options.text_length =
       Utf8CodepointCount(context.spans(context.start_of_composing_span_index()).text());
@@ -146,7 +147,7 @@ void StreamingDecoder::DecodeSkippedSpace(const InputContext& context, Input* in
   const int num_later = run_.touch_data().touch_points_size() - num_points;
   Input before = *input;
   before.range = input->range.Narrowed(0, input->range.size() - num_later);
-  RunDecoders(context, before);
+  RunDecoders(context, before, /*want_results=*/false);
   run_.SetFrames(num_points, decoders_.Get(1).GetSpatialLabelCount());
   run_.Advance(context, RunRules());  // finds the end of the word before
   input->reading = LiteralContext(context);
@@ -249,16 +250,17 @@ bool StreamingDecoder::DecodeRun(InputContext* context, Candidates* candidates,
           << ", is_empty_context=" << empty_context_;
   VLOG(2) << "Decode workers started " << timer.ElapsedMilliseconds() << " ms";
   DecodeSkippedSpace(*context, &input);
-  const Results results = RunDecoders(*context, input);
+  const Results results = RunDecoders(*context, input, /*want_results=*/candidates != nullptr);
   VLOG(2) << "Decode workers done " << timer.ElapsedMilliseconds() << " ms";
+  const int frames = decoders_.Get(1).GetSpatialLabelCount();
+  run_.SetFrames(frames);
+  last_results_.reset();
+  if (candidates == nullptr) return false;
+
   last_results_ =
       MergeDecoderResults(results, &input,
                           FstDecoderHypothesisList(partial_commits_.committed_words(),
                                                    partial_commits_.decodes_committed_text()));
-
-  const int frames = decoders_.Get(1).GetSpatialLabelCount();
-  run_.SetFrames(frames);
-  if (candidates == nullptr) return false;
   run_.SetLastSpanEnd(end - run_.start(), frames);
   if (next_keys != nullptr) CopyNextKeys(results, next_keys);
 

@@ -135,7 +135,9 @@ class StreamingDecoder : public AndroidDecoderInterface {
   void RestartRun(InputContext* context) REQUIRES(mutex_);
   Input PrepareInput(InputContext* context) REQUIRES(mutex_);
   fst::Reading LiteralContext(const InputContext& context) const REQUIRES(mutex_);
-  Results RunDecoders(const InputContext& context, const Input& input) REQUIRES(mutex_);
+  // Without results, the next run of the decoders goes on from this one all the same.
+  Results RunDecoders(const InputContext& context, const Input& input, bool want_results)
+      REQUIRES(mutex_);
   // Finds the end of the word before it.
   void DecodeSkippedSpace(const InputContext& context, Input* input) REQUIRES(mutex_);
   // 0 when no language knows a word of the text.
