@@ -324,11 +324,7 @@ std::vector<const DecodedCandidate*> DecoderResultsResponseUpdater::TopResultFir
 }
 
 bool DecoderResultsResponseUpdater::IsWordOfLanguage(std::string_view text) const {
-  const auto is_in_main_model = [this](std::string_view word) {
-    const int sources = deps_.decoder_utils->GetVocabularySources(word);
-    return (sources & SourceBit(LanguageModelDescriptor::MAIN)) != 0;
-  };
-  return is_in_main_model(text) || is_in_main_model(deps_.language_utils->ToLowerCase(text));
+  return !deps_.decoder->GetDecodersContainingWord(text, /*main_lm_only=*/true).empty();
 }
 
 void DecoderResultsResponseUpdater::AddResults() {
@@ -491,7 +487,11 @@ bool DecoderResultsResponseUpdater::IsEligible(const DecodedCandidate& result,
     return false;
   }
   // "stone" is a word, and needs no ending.
-  if (result.ends_with_word_piece() && IsWordOfLanguage(input_->typed_text)) return false;
+  if (result.ends_with_word_piece() &&
+      (IsWordOfLanguage(input_->typed_text) ||
+       IsWordOfLanguage(language_utils.ToLowerCase(input_->typed_text)))) {
+    return false;
+  }
   // The user deleted this very word to type something else.
   const TextSpan* const deleted =
       span_->has_deleted_span()
@@ -553,10 +553,7 @@ bool DecoderResultsResponseUpdater::IsNameMeant() const {
   const std::string& text = correction_->text();
   const size_t space = text.find(' ');
   const std::string word = language_utils.ToLowerCase(text.substr(0, space));
-  const auto is_known = [this](std::string_view word) {
-    return !deps_.decoder->GetDecodersContainingWord(word, /*main_lm_only=*/true).empty();
-  };
-  if (!is_known(word) || is_known(language_utils.ToTitleCase(word))) return false;
+  if (!IsWordOfLanguage(word) || IsWordOfLanguage(language_utils.ToTitleCase(word))) return false;
   return space != text.npos || correction_->score() < reference_->score() + MarginOverName(text);
 }
 

@@ -111,7 +111,7 @@ class DecoderResultsResponseUpdater {
   void AddLowerCaseWww();
 
   std::vector<const DecodedCandidate*> TopResultFirst() const;
-  // Perhaps with a capital of its own.
+  // With these very capitals.
   bool IsWordOfLanguage(std::string_view text) const;
   void AddResults();
   // Null when the result gives no candidate of its own.
