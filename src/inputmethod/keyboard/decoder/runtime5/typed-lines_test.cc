@@ -295,7 +295,8 @@ TEST_F(TypedLinesTest, NamesOfTheUserAreWrittenAsHeWritesThem) {
   const std::pair<const char*, const char*> kCases[] = {
       {"see zorgle ", "see zorgle "},  // in haste
       {"so Zorgle ", "so Zorgle "},   {"so Zorgle ", "so Zorgle "}, {"see zorgle ", "see Zorgle "},
-      {"so Bex ", "so Bex "},         {"so Bex ", "so Bex "},       {"see bex ", "see Bex "}};
+      {"so Bex ", "so Bex "},         {"Bex will ", "Bex will "},   {"so Bex ", "so Bex "},
+      {"see bex ", "see Bex "}};
   for (const auto& [keys, text] : kCases) EXPECT_EQ(Type(keys), text);
 }
 
@@ -429,8 +430,16 @@ TEST_F(TypedLinesTest, KeepsNames) {
       {"see you in Lonodn ", "see you in London "},
       {"the Wether Office ", "the Weather Office "},
       {"see you. Thsi is ", "see you. This is "},
-      {"see Mr. Haddad and you ", "see Mr. Haddad and you "}};
+      {"see Mr. Haddad and you ", "see Mr. Haddad and you "},
+      {"see Mr. Smth is here ", "see Mr. Smth is here "}};  // whatever comes behind it
   for (const auto& [keys, text] : kCases) EXPECT_EQ(Type(keys), text);
+
+  // Where the keyboard sets the capitals they tell nothing.
+  KeyboardRuntimeParams params = fixtures::UsualRuntimeParams();
+  params.set_auto_capitalization(true);
+  params.set_caps_mode(KeyboardRuntimeParams::CAPS_MODE_WORDS);
+  client_->SetParams(params);
+  EXPECT_EQ(Type("See Yuo And "), "See You And ");
 }
 
 // Who types "yesss" means it, unless a single slip made a word so.

@@ -233,9 +233,9 @@ bool PostCorrection::MayCorrect(const TypedWord& typed, std::string_view word) c
   }
   const bool is_ordinary = IsWordOfSomeLanguage(word) || IsWordOfSomeLanguage(lower_word);
   if (times_typed == 1 && !is_ordinary) return false;
-  // A capital of his own is no slip: who writes "Bex" again does not mean "be", however often he
-  // writes that.
-  const int32_t often = typed.has_own_capitals ? 1 : 2;
+  // Who has written of "Bex" does not mean "be" by it, however often he writes that. Nor by "bex",
+  // but a single slip behind a capital must not keep all others.
+  const int32_t often = typed.text != typed.lower_case ? 1 : 2;
   if (is_ordinary && TimesTypedAsName(typed) >= often && IsOwnWord(typed.lower_case)) return false;
   return !IsMeant(typed.text, times_typed) && !IsMeant(typed.lower_case, times_typed) &&
          !IsMeant(utils.ToTitleCase(typed.text), times_typed) &&
