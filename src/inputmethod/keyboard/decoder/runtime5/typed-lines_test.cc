@@ -239,11 +239,15 @@ TEST_F(TypedLinesTest, AHabitCorrectsNoOtherWord) {
   Open(LiteralsPath());
   ASSERT_TRUE(client_->LoadUserHistory("en", directory_->path() + "/habits"));
   const std::pair<const char*, const char*> kCases[] = {
-      {"your email ", "your mail "}, {"please bring ", "please ring "}, {"in fact ", "in fat "}};
+      {"your email ", "your mail "},    {"please bring ", "please ring "},
+      {"in fact ", "in fat "},          {"and we're late ", "and were "},
+      {"now he'll come ", "now hell "}, {"then we'll see ", "then well done "}};
   for (const auto& [habit, text] : kCases) {
     for (int i = 0; i < 3; ++i) EXPECT_EQ(Type(habit), habit);
     EXPECT_EQ(Type(text), text);
   }
+  // An apostrophe that is missing comes all the same.
+  EXPECT_EQ(Type("i think were going "), "I think we're going ");
 }
 
 // Which of two new words has the slip shows when one of them is typed again.
