@@ -6,6 +6,7 @@
 #include <set>
 #include <utility>
 
+#include "absl/strings/match.h"
 #include "absl/strings/str_join.h"
 #include "absl/strings/str_split.h"
 #include "base/logging.h"
@@ -219,7 +220,12 @@ std::string UserHistoryLearner::FormAtSentenceStart(AndroidDecoderInterface* dec
                                                     const std::string& word) const {
   if (!language_utils_->IsTitleCase(word)) return word;
   const std::string lower_case = language_utils_->ToLowerCase(word);
-  if (!IsKnown(decoder, word)) return lower_case;
+  if (!IsKnown(decoder, word)) {
+    if (!absl::EndsWith(word, "'s") || IsKnown(decoder, lower_case)) return lower_case;
+    // "Harry's" is written as "Harry" is.
+    const std::string owner = FormAtSentenceStart(decoder, word.substr(0, word.size() - 2));
+    return owner.empty() ? "" : owner + "'s";
+  }
   if (!IsKnown(decoder, lower_case)) return word;
   // Both are words, such as "May" and "may": the likelier one was meant.
   const LmScores scores = decoder->ScoreWithLanguageModels(

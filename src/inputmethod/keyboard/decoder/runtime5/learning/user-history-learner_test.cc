@@ -108,7 +108,7 @@ class UserHistoryLearnerTest : public testing::Test {
   InputContext Parse(std::string_view text) const {
     InputContext context;
     for (const char c : text) {
-      const bool separates = !isalnum(c);
+      const bool separates = !isalnum(c) && c != '\'';
       const int last = context.spans_size() - 1;
       if (last < 0 || separates || context.spans(last).is_separator()) {
         context.add_spans()->set_is_separator(separates);
@@ -265,6 +265,7 @@ TEST_F(UserHistoryLearnerTest, ACapitalAtASentenceStartSaysNothing) {
   } kCases[] = {{"See", "see|<S>"},           // only the small form is a word
                 {"Zorblax", "zorblax|<S>"},   // neither
                 {"Paris", "Paris|<S>"},       // only the capitalised one
+                {"Paris's", "Paris's|<S>"},   // which shows how this one is written
                 {"May", "may|<S>"},           // both: the likelier one
                 {"zorBlax", "zorBlax|<S>"}};  // but this one was meant
   for (const auto& c : kCases) EXPECT_THAT(Learn(c.text), ElementsAre(std::string(c.word)));
