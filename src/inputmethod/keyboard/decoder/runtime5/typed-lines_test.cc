@@ -363,6 +363,36 @@ TEST_F(TypedLinesTest, AddsAMissingLastLetter) {
   }
 }
 
+// No word list has all that can be made of its words.
+TEST_F(TypedLinesTest, KeepsWhatIsMadeOfWords) {
+  const fixtures::TemporaryDirectory directory;
+  const fixtures::ModelExtras extras = {/*literals=*/true, /*user_words=*/true};
+  std::vector<fixtures::WordCount> words = {{"it", 900000}, {"is", 900000}, {"it's", 90000}};
+  for (const char* word : {"Harry", "Garry's", "Ben's", "judge", "Judge's", "hit", "Don", "don't",
+                           "first", "aid", "first-aim"}) {
+    words.push_back({word, 500});
+  }
+  fixtures::WriteKeyboardModel(fixtures::BuildKeyboardModel(words, {}, extras),
+                               fixtures::LargeModelParams(extras), directory.path());
+  Open(directory.path());
+  ASSERT_TRUE(client_->LoadUserHistory("en", directory.path() + "/history"));
+  const std::pair<const char*, const char*> kCases[] = {
+      {"it is Harry's ", "it is Harry's "},
+      {"it is harry's ", "it is harry's "},
+      {"it is Garty's ", "it is Garry's "},
+      {"it is judge's ", "it is judge's "},
+      {"it is's ", "it it's "},
+      {"it hit's ", "it it's "},
+      {"it don's ", "it don't "},
+      {"it is first-aid ", "it is first-aid "},
+      {"it is fisrt-aim ", "it is first-aim "},
+      {"Bex's ", "Ben's "},  // until he is a friend
+      {"it is Bex ", "it is Bex "},
+      {"it is Bex ", "it is Bex "},
+      {"Bex's ", "Bex's "}};
+  for (const auto& [keys, text] : kCases) EXPECT_EQ(Type(keys), text);
+}
+
 TEST_F(TypedLinesTest, PassesOverASpaceThatSlippedIntoAWord) {
   const std::pair<const char*, const char*> kCases[] = {{"toge ther ", "together "},
                                                         {"Toge ther ", "Together "},

@@ -1,11 +1,15 @@
 #include "inputmethod/keyboard/decoder/runtime5/streaming/post-correction.h"
 
 #include <algorithm>
+#include <limits>
 #include <tuple>
 
 #include "absl/container/flat_hash_set.h"
 #include "absl/strings/match.h"
+#include "absl/strings/str_cat.h"
+#include "absl/strings/str_split.h"
 #include "base/logging.h"
+#include "base/strings.h"
 #include "i18n/utf8/keyboard_text.h"
 #include "inputmethod/keyboard/decoder/base/base-form.h"
 #include "inputmethod/keyboard/decoder/base/text-span.h"
@@ -22,11 +26,16 @@ namespace keyboard {
 namespace decoder {
 namespace {
 
+constexpr float kInfinity = std::numeric_limits<float>::infinity();
 constexpr float kLittleLessLikely = 0.01f;
 // Who typed a word this often, though it was corrected, means it,
 constexpr int kOftenTyped = 3;
 // unless it is so much rarer than the correction that slips may account for it.
 constexpr int kWordsForASlip = 3;
+constexpr std::string_view kPossessive = "'s";
+// One word in 1,100. With "'s", such a word is rather short for "it is" or "let us" than an owner:
+// "is's" is a slip, and "it's" is a word that slips may mean.
+constexpr float kVeryCommonWordCost = 7;
 
 // How many apostrophes and hyphens the word has beside the typed letters: 1 in "don't" for "dont".
 // Below 0 for any other word.
@@ -205,6 +214,7 @@ void PostCorrection::LetMeantWordLead(const InputContext& context, Candidates* c
     const std::vector<std::string_view> words = GetCandidateWords(candidate);
     if ((has_its_letters || !keeps_letters) &&
         MayReplaceStretched(typed.letters, candidate.text()) &&
+        MayReplaceDerived(typed, candidate.text()) &&
         std::all_of(words.begin(), words.end(), may_correct)) {
       break;
     }
@@ -240,6 +250,39 @@ bool PostCorrection::MayCorrect(const TypedWord& typed, std::string_view word) c
   return !IsMeant(typed.text, times_typed) && !IsMeant(typed.lower_case, times_typed) &&
          !IsMeant(utils.ToTitleCase(typed.text), times_typed) &&
          !IsMeant(utils.ToUpperCase(typed.text), times_typed);
+}
+
+bool PostCorrection::MayReplaceDerived(const TypedWord& typed, std::string_view text) const {
+  const bool is_possessive = absl::EndsWith(typed.lower_case, Sv(kPossessive));
+  const bool is_compound = absl::StrContains(typed.text, '-');
+  if ((!is_possessive && !is_compound) || text == typed.text) return true;
+  TypedWord stem = typed;
+  if (is_possessive) {
+    stem.text.resize(stem.text.size() - kPossessive.size());
+    stem.lower_case.resize(stem.lower_case.size() - kPossessive.size());
+    stem.letters.resize(stem.letters.size() - kPossessive.size());
+  }
+  if (!is_compound) return MayReplaceOwner(stem, text);
+  const auto& utils = in_.language_utils;
+  if (utils.FoldForComparison(text) == utils.FoldForComparison(typed.text)) return true;
+  const std::vector<std::string> parts = absl::StrSplit(stem.text, '-');
+  return std::any_of(parts.begin(), parts.end(),
+                     [this](const std::string& part) { return CostInAnyCase(part) == kInfinity; });
+}
+
+bool PostCorrection::MayReplaceOwner(const TypedWord& owner, std::string_view text) const {
+  const std::string lower_text = in_.language_utils.ToLowerCase(text);
+  // "Harry's" for "harry's", but not "Judge's" for "judge's".
+  if (lower_text == absl::StrCat(owner.lower_case, Sv(kPossessive))) {
+    return !IsWordOfSomeLanguage(owner.text);
+  }
+  if (absl::StartsWith(lower_text, owner.lower_case + "'")) return true;  // "don't" for "don's"
+  const float cost = CostInAnyCase(owner.text);
+  if (cost == kInfinity) return MayCorrect(owner, text);  // the user may have it
+  // "hat's" may mean "that's", which is likelier than a hat, but "nurse's" never means "horse's".
+  if (cost >= kVeryCommonWordCost && cost <= CostOf(text)) return false;
+  return absl::EndsWith(Sv(text), Sv(kPossessive)) &&
+         CostInAnyCase(text.substr(0, text.size() - kPossessive.size())) < kVeryCommonWordCost;
 }
 
 int32_t PostCorrection::TimesTypedAsName(const TypedWord& typed) const {
@@ -278,9 +321,21 @@ int32_t PostCorrection::TimesTyped(std::string_view word) const {
 }
 
 bool PostCorrection::IsWordOfSomeLanguage(std::string_view word) const {
-  return std::any_of(in_.decoders.begin(), in_.decoders.end(), [word](const auto& decoder) {
-    return decoder->SegmentWord(word).has_value();
-  });
+  return CostOf(word) < kInfinity;
+}
+
+float PostCorrection::CostOf(std::string_view word) const {
+  float cost = kInfinity;
+  for (const auto& decoder : in_.decoders) {
+    cost = std::min(cost, decoder->SegmentWord(word).value_or(kInfinity));
+  }
+  return cost;
+}
+
+float PostCorrection::CostInAnyCase(std::string_view word) const {
+  const auto& utils = in_.language_utils;
+  const std::string lower_case = utils.ToLowerCase(word);
+  return std::min({CostOf(word), CostOf(lower_case), CostOf(utils.ToTitleCase(lower_case))});
 }
 
 PostCorrection::TypedWord PostCorrection::MakeTypedWord(const TextSpan& span) const {
@@ -518,7 +573,8 @@ bool PostCorrection::MayCorrectSpan(const TextSpan& span, std::string_view text,
     return refuse("provisional decoder");
   }
   const TypedWord typed = MakeTypedWord(span);
-  if (!MayReplaceStretched(typed.letters, text) || !MayCorrect(typed, text)) {
+  if (!MayReplaceStretched(typed.letters, text) || !MayReplaceDerived(typed, text) ||
+      !MayCorrect(typed, text)) {
     return refuse("the user means it");
   }
   if (ContainsDigitOrSeparator(span.text())) {

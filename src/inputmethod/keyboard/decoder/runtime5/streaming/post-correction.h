@@ -77,6 +77,11 @@ class PostCorrection {
   // are concerned. One that he typed once may be a slip, and corrects nothing. What he keeps typing
   // is none, nor what stands in his dictionary or his contacts.
   bool MayCorrect(const TypedWord& typed, std::string_view word) const;
+  // "Harry's" and "first-aid" are spelt right as "Harry", "first" and "aid" are, though no word
+  // list has them: they mean neither "Garry's" nor "first-time".
+  bool MayReplaceDerived(const TypedWord& typed, std::string_view text) const;
+  // The same for an owner, without the "'s" that was typed behind him.
+  bool MayReplaceOwner(const TypedWord& owner, std::string_view text) const;
   // Whether small letters are no mere haste: "priyanka", once, of who writes "Priyanka" else.
   bool MayStaySmall(const TypedWord& typed) const;
   // Whether it is a word of his own, and no slip for what he typed so often.
@@ -86,6 +91,9 @@ class PostCorrection {
   int32_t TimesTyped(std::string_view word) const;
   int32_t TimesTypedAsName(const TypedWord& typed) const;
   bool IsWordOfSomeLanguage(std::string_view word) const;
+  // In the language where it is the likeliest; infinity when none has it.
+  float CostOf(std::string_view word) const;
+  float CostInAnyCase(std::string_view word) const;
 
   void SortAndPrune(const InputContext& context, Candidates* candidates) const;
   // Lets the best candidate correct earlier words, or cuts all down to the last one.
