@@ -248,6 +248,8 @@ TEST_F(TypedLinesTest, AHabitCorrectsNoOtherWord) {
   }
   // An apostrophe that is missing comes all the same.
   EXPECT_EQ(Type("i think were going "), "I think we're going ");
+  for (int i = 0; i < 3; ++i) EXPECT_EQ(Type("were you "), "were you ");
+  EXPECT_EQ(Type("were late "), "we're late ");
 }
 
 // Which of two new words has the slip shows when one of them is typed again.

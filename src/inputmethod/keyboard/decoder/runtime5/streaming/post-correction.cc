@@ -278,7 +278,9 @@ bool PostCorrection::MayReplaceOwner(const TypedWord& owner, std::string_view te
   }
   if (absl::StartsWith(lower_text, owner.lower_case + "'")) return true;  // "don't" for "don's"
   const float cost = CostInAnyCase(owner.text);
-  if (cost == kInfinity) return MayCorrect(owner, text);  // the user may have it
+  if (cost == kInfinity) {  // the user may have it
+    return TimesTyped(owner.lower_case) + TimesTypedAsName(owner) < 2 && MayCorrect(owner, text);
+  }
   // "hat's" may mean "that's", which is likelier than a hat, but "nurse's" never means "horse's".
   if (cost >= kVeryCommonWordCost && cost <= CostOf(text)) return false;
   return absl::EndsWith(Sv(text), Sv(kPossessive)) &&
@@ -427,8 +429,11 @@ void PostCorrection::PriceEdit(const Edit& edit, ScoreChange* change) const {
                                    : params.span_change_penalty());
   }
   if (!is_letter && connectors > 0) {
-    // Who often writes "I'll" may be ill all the same: his habits don't put an apostrophe there.
-    change->lm_delta -= decoder.GainByHabit(GetTextWithSentenceMarkers(context, index), word);
+    // Who often writes "I'll" may be ill all the same, and yesterday's "its" may be "it's" today:
+    // his habits neither put an apostrophe there nor keep it away.
+    const std::string text_before = GetTextWithSentenceMarkers(context, index);
+    change->lm_delta -= decoder.GainByHabit(text_before, word) -
+                        decoder.GainByHabit(text_before, typed.lower_case);
     change->Charge(kInsertedConnectors, params.connector_insertion_penalty());
   }
   if (has_capitals && typed.text == typed.lower_case && !typed.text.empty() && !typed.is_guess) {
