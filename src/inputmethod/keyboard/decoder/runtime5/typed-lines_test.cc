@@ -302,7 +302,7 @@ TEST_F(TypedLinesTest, NamesOfTheUserAreWrittenAsHeWritesThem) {
       {"see zorgle ", "see zorgle "},  // in haste
       {"so Zorgle ", "so Zorgle "},   {"so Zorgle ", "so Zorgle "}, {"see zorgle ", "see Zorgle "},
       {"so Bex ", "so Bex "},         {"Bex will ", "Bex will "},   {"so Bex ", "so Bex "},
-      {"see bex ", "see Bex "}};
+      {"see bex ", "see Bex "},       {"so Teh ", "so Teh "},       {"Teh mail ", "The mail "}};
   for (const auto& [keys, text] : kCases) EXPECT_EQ(Type(keys), text);
 }
 
@@ -369,9 +369,11 @@ TEST_F(TypedLinesTest, AddsAMissingLastLetter) {
 TEST_F(TypedLinesTest, KeepsWhatIsMadeOfWords) {
   const fixtures::TemporaryDirectory directory;
   const fixtures::ModelExtras extras = {/*literals=*/true, /*user_words=*/true};
-  std::vector<fixtures::WordCount> words = {{"it", 900000}, {"is", 900000}, {"it's", 90000}};
+  std::vector<fixtures::WordCount> words = {
+      {"it", 900000}, {"is", 900000}, {"it's", 90000}, {"time", 5000}, {"Turkey", 5000}};
   for (const char* word : {"Harry", "Garry's", "Ben's", "judge", "Judge's", "hit", "Don", "don't",
-                           "first", "aid", "first-aim"}) {
+                           "first", "aid", "first-aim", "tome", "first-time", "turkey",
+                           "Turkey's"}) {
     words.push_back({word, 500});
   }
   fixtures::WriteKeyboardModel(fixtures::BuildKeyboardModel(words, {}, extras),
@@ -388,6 +390,8 @@ TEST_F(TypedLinesTest, KeepsWhatIsMadeOfWords) {
       {"it don's ", "it don't "},
       {"it is first-aid ", "it is first-aid "},
       {"it is fisrt-aim ", "it is first-aim "},
+      {"it is first-tome ", "it is first-time "},
+      {"it is turkey's ", "it is Turkey's "},
       {"Bex's ", "Ben's "},  // until he is a friend
       {"it is Bex ", "it is Bex "},
       {"it is Bex ", "it is Bex "},

@@ -36,6 +36,8 @@ constexpr std::string_view kPossessive = "'s";
 // One word in 1,100. With "'s", such a word is rather short for "it is" or "let us" than an owner:
 // "is's" is a slip, and "it's" is a word that slips may mean.
 constexpr float kVeryCommonWordCost = 7;
+// By how much "Turkey" is likelier than "turkey", at least, for "turkey's" to be about the country.
+constexpr float kMarginOfName = 1;
 
 // How many apostrophes and hyphens the word has beside the typed letters: 1 in "don't" for "dont".
 // Below 0 for any other word.
@@ -79,6 +81,14 @@ bool MayReplaceStretched(const std::vector<int32_t>& typed, std::string_view tex
   std::vector<int32_t> without_one = typed;
   without_one.erase(without_one.begin() + (run - typed.begin()));
   return CountInsertedConnectors(text, without_one) >= 0;
+}
+
+bool DiffersInOneLetter(std::string_view a, std::string_view b) {
+  const std::vector<int32_t> typed = ToLowerBaseFormCodepoints(a);
+  const std::vector<int32_t> meant = ToLowerBaseFormCodepoints(b);
+  if (typed.size() != meant.size()) return false;
+  const auto [slip, letter] = std::mismatch(typed.begin(), typed.end(), meant.begin());
+  return slip != typed.end() && std::equal(slip + 1, typed.end(), letter + 1);
 }
 
 int CountWords(const DecodedCandidate& candidate) {
@@ -218,7 +228,8 @@ void PostCorrection::LetMeantWordLead(const InputContext& context, Candidates* c
         std::all_of(words.begin(), words.end(), may_correct)) {
       break;
     }
-    keeps_letters |= !has_its_letters || candidate.text() == typed.text;
+    keeps_letters |= !has_its_letters || candidate.text() == typed.text ||
+                     !MayReplaceDerived(typed, candidate.text());
   }
   for (int i = 0; i < leader; ++i) (*candidates)[i].set_no_autocorrect(true);
   if (leader == 0 || leader == candidates->size()) return;
@@ -244,8 +255,12 @@ bool PostCorrection::MayCorrect(const TypedWord& typed, std::string_view word) c
   const bool is_ordinary = IsWordOfSomeLanguage(word) || IsWordOfSomeLanguage(lower_word);
   if (times_typed == 1 && !is_ordinary) return false;
   // Who has written of "Bex" does not mean "be" by it, however often he writes that. Nor by "bex",
-  // but a single slip behind a capital must not keep all others.
-  const int32_t often = typed.text != typed.lower_case ? 1 : 2;
+  // but a single slip behind a capital must not keep all others, and most slips leave as many
+  // letters as were meant.
+  const bool has_as_many_letters =
+      Utf8LengthInChars(word) == static_cast<int>(typed.letters.size());
+  const int32_t often =
+      typed.has_own_capitals || (typed.text != typed.lower_case && !has_as_many_letters) ? 1 : 2;
   if (is_ordinary && TimesTypedAsName(typed) >= often && IsOwnWord(typed.lower_case)) return false;
   return !IsMeant(typed.text, times_typed) && !IsMeant(typed.lower_case, times_typed) &&
          !IsMeant(utils.ToTitleCase(typed.text), times_typed) &&
@@ -266,15 +281,26 @@ bool PostCorrection::MayReplaceDerived(const TypedWord& typed, std::string_view 
   const auto& utils = in_.language_utils;
   if (utils.FoldForComparison(text) == utils.FoldForComparison(typed.text)) return true;
   const std::vector<std::string> parts = absl::StrSplit(stem.text, '-');
-  return std::any_of(parts.begin(), parts.end(),
-                     [this](const std::string& part) { return CostInAnyCase(part) == kInfinity; });
+  const std::vector<std::string> meant = absl::StrSplit(Sv(text), '-');
+  for (size_t i = 0; i < parts.size(); ++i) {
+    const float cost = CostInAnyCase(parts[i]);
+    if (cost == kInfinity) return true;
+    // "first-tome" means "first-time", which has the likelier word there.
+    if (meant.size() == parts.size() && DiffersInOneLetter(parts[i], meant[i]) &&
+        CostInAnyCase(meant[i]) < cost) {
+      return true;
+    }
+  }
+  return false;
 }
 
 bool PostCorrection::MayReplaceOwner(const TypedWord& owner, std::string_view text) const {
   const std::string lower_text = in_.language_utils.ToLowerCase(text);
-  // "Harry's" for "harry's", but not "Judge's" for "judge's".
+  // "Harry's" for "harry's" and "Turkey's" for "turkey's", but not "Judge's" for "judge's".
   if (lower_text == absl::StrCat(owner.lower_case, Sv(kPossessive))) {
-    return !IsWordOfSomeLanguage(owner.text);
+    const float cost = CostOf(owner.text);
+    const std::string_view name = text.substr(0, text.size() - kPossessive.size());
+    return cost == kInfinity || CostOf(name) + kMarginOfName < cost;
   }
   if (absl::StartsWith(lower_text, owner.lower_case + "'")) return true;  // "don't" for "don's"
   const float cost = CostInAnyCase(owner.text);
