@@ -351,6 +351,18 @@ TEST_F(TypedLinesTest, AWordOfTheDictionaryIsNotCorrected) {
   for (const auto& [keys, text] : kCases) EXPECT_EQ(Type(keys), text);
 }
 
+// Behind "on" the article is a thousand times likelier.
+TEST_F(TypedLinesTest, KeepsTheEndOfAUsualWord) {
+  const fixtures::TemporaryDirectory directory;
+  fixtures::WriteKeyboardModel(
+      fixtures::BuildKeyboardModel({{"on", 9000}, {"the", 9000}, {"then", 900}},
+                                   {{"on", "the", 8900}}, {/*literals=*/true}),
+      fixtures::LargeModelParams({/*literals=*/true}), directory.path());
+  Open(directory.path());
+  EXPECT_EQ(Type("on then "), "on then ");
+  EXPECT_EQ(Type("on thee "), "on the ");
+}
+
 // What is a word already needs no ending, however likely.
 TEST_F(TypedLinesTest, AddsAMissingLastLetter) {
   const fixtures::TemporaryDirectory directory;

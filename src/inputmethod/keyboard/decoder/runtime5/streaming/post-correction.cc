@@ -36,6 +36,8 @@ constexpr std::string_view kPossessive = "'s";
 // One word in 1,100. With "'s", such a word is rather short for "it is" or "let us" than an owner:
 // "is's" is a slip, and "it's" is a word that slips may mean.
 constexpr float kVeryCommonWordCost = 7;
+// One word in 20,000.
+constexpr float kUsualWordCost = 10;
 // By how much "Turkey" is likelier than "turkey", at least, for "turkey's" to be about the country.
 constexpr float kMarginOfName = 1;
 
@@ -254,6 +256,11 @@ bool PostCorrection::MayCorrect(const TypedWord& typed, std::string_view word) c
   }
   const bool is_ordinary = IsWordOfSomeLanguage(word) || IsWordOfSomeLanguage(lower_word);
   if (times_typed == 1 && !is_ordinary) return false;
+  // Who types "then" has hit no letter too many behind "the".
+  if (!typed.is_guess && absl::StartsWith(typed.lower_case, lower_word) &&
+      CostOf(typed.lower_case) < kUsualWordCost) {
+    return false;
+  }
   // Who has written of "Bex" does not mean "be" by it, however often he writes that. Nor by "bex",
   // but a single slip behind a capital must not keep all others, and most slips leave as many
   // letters as were meant.
