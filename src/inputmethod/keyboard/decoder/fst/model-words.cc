@@ -8,12 +8,6 @@
 
 namespace keyboard {
 namespace decoder {
-namespace {
-
-// One word in 20,000: some 2,000 of a language are as frequent.
-constexpr float kUsualWordCost = 10;
-
-}  // namespace
 
 ModelWords::ModelWords(const fst::FstModel& model)
     : model_(model),

@@ -16,6 +16,9 @@
 namespace keyboard {
 namespace decoder {
 
+// One word in 20,000: some 2,000 of a language are as frequent.
+constexpr float kUsualWordCost = 10;
+
 // What one loaded model knows of words: its symbols with those of the user beside them, the text
 // before the cursor, and whether and at what cost it can write a word.
 //

@@ -248,8 +248,24 @@ TEST_F(TypedLinesTest, AHabitCorrectsNoOtherWord) {
   }
   // An apostrophe that is missing comes all the same.
   EXPECT_EQ(Type("i think were going "), "I think we're going ");
-  for (int i = 0; i < 3; ++i) EXPECT_EQ(Type("were you "), "were you ");
-  EXPECT_EQ(Type("were late "), "we're late ");
+}
+
+// Nor do habits keep an apostrophe away. And what a space has just taught is none.
+TEST_F(TypedLinesTest, HabitsDecideNoApostrophe) {
+  const fixtures::TemporaryDirectory directory;
+  const fixtures::ModelExtras extras = {/*literals=*/true, /*user_words=*/true};
+  const std::vector<fixtures::WordCount> words = {{"is", 90000},  {"and", 90000}, {"ill", 30},
+                                                  {"I'll", 150},  {"so", 9000},   {"its", 5000},
+                                                  {"it's", 9000}, {"name", 3000}};
+  const std::vector<fixtures::PairCount> pairs = {
+      {"so", "it's", 3000}, {"so", "its", 300}, {"its", "name", 2900}};
+  fixtures::WriteKeyboardModel(fixtures::BuildKeyboardModel(words, pairs, extras),
+                               fixtures::LargeModelParams(extras), directory.path());
+  Open(directory.path());
+  ASSERT_TRUE(client_->LoadUserHistory("en", directory.path() + "/history"));
+  EXPECT_EQ(Type("and ill and "), "and ill and ");
+  for (int i = 0; i < 3; ++i) EXPECT_EQ(Type("so its name "), "so its name ");
+  EXPECT_EQ(Type("so its "), "so it's ");
 }
 
 // Which of two new words has the slip shows when one of them is typed again.
@@ -344,10 +360,13 @@ TEST_F(TypedLinesTest, AWordOfTheDictionaryIsNotCorrected) {
   }
   Open(LiteralsPath());
   ASSERT_TRUE(decoders_.LoadDynamicLanguageModel(dictionary));
+  ASSERT_TRUE(client_->LoadUserHistory("en", directory_->path() + "/beside"));
   const std::pair<const char*, const char*> kCases[] = {{"the gps ", "the GPS "},
                                                         {"will Bex come ", "will Bex come "},
                                                         {"will bex come ", "will Bex come "},
-                                                        {"i wnat to ", "I wnat to "}};
+                                                        {"i wnat to ", "I wnat to "},
+                                                        {"see Wnat ", "see Wnat "},
+                                                        {"see wnat's ", "see wnat's "}};
   for (const auto& [keys, text] : kCases) EXPECT_EQ(Type(keys), text);
 }
 
@@ -355,12 +374,14 @@ TEST_F(TypedLinesTest, AWordOfTheDictionaryIsNotCorrected) {
 TEST_F(TypedLinesTest, KeepsTheEndOfAUsualWord) {
   const fixtures::TemporaryDirectory directory;
   fixtures::WriteKeyboardModel(
-      fixtures::BuildKeyboardModel({{"on", 9000}, {"the", 9000}, {"then", 900}},
-                                   {{"on", "the", 8900}}, {/*literals=*/true}),
+      fixtures::BuildKeyboardModel(
+          {{"on", 9000}, {"the", 9000}, {"then", 900}, {"used", 9000}, {"to", 9000}, {"too", 900}},
+          {{"on", "the", 8900}, {"used", "to", 8900}}, {/*literals=*/true}),
       fixtures::LargeModelParams({/*literals=*/true}), directory.path());
   Open(directory.path());
   EXPECT_EQ(Type("on then "), "on then ");
   EXPECT_EQ(Type("on thee "), "on the ");
+  EXPECT_EQ(Type("used too "), "used to ");
 }
 
 // What is a word already needs no ending, however likely.
@@ -381,11 +402,12 @@ TEST_F(TypedLinesTest, AddsAMissingLastLetter) {
 TEST_F(TypedLinesTest, KeepsWhatIsMadeOfWords) {
   const fixtures::TemporaryDirectory directory;
   const fixtures::ModelExtras extras = {/*literals=*/true, /*user_words=*/true};
-  std::vector<fixtures::WordCount> words = {
-      {"it", 900000}, {"is", 900000}, {"it's", 90000}, {"time", 5000}, {"Turkey", 5000}};
-  for (const char* word : {"Harry", "Garry's", "Ben's", "judge", "Judge's", "hit", "Don", "don't",
-                           "first", "aid", "first-aim", "tome", "first-time", "turkey",
-                           "Turkey's"}) {
+  std::vector<fixtures::WordCount> words = {{"it", 900000},  {"is", 900000},   {"it's", 90000},
+                                            {"time", 50000}, {"Turkey", 5000}, {"tome", 50},
+                                            {"year", 5000}};
+  for (const char* word :
+       {"Harry", "Garry's", "Ben's", "judge", "Judge's", "hit", "Don", "don't", "first", "aid",
+        "first-aim", "first-time", "turkey", "Turkey's", "gear", "first-year"}) {
     words.push_back({word, 500});
   }
   fixtures::WriteKeyboardModel(fixtures::BuildKeyboardModel(words, {}, extras),
@@ -403,6 +425,7 @@ TEST_F(TypedLinesTest, KeepsWhatIsMadeOfWords) {
       {"it is first-aid ", "it is first-aid "},
       {"it is fisrt-aim ", "it is first-aim "},
       {"it is first-tome ", "it is first-time "},
+      {"it is first-gear ", "it is first-gear "},
       {"it is turkey's ", "it is Turkey's "},
       {"Bex's ", "Ben's "},  // until he is a friend
       {"it is Bex ", "it is Bex "},

@@ -62,7 +62,7 @@ class PersonalizedDecoder {
   virtual std::string GetLocale() const = 0;
 
   // In `context`, the text before the touches, "<S>" marks a sentence start. Null without a model,
-  // a layout or touches.
+  // a layout or touches, and when no result is wanted.
   virtual fst::FstDecoderResultInterface* Decode(const TouchPointRange& range,
                                                  std::string_view context,
                                                  const DecodeOptions& options) = 0;

@@ -13,6 +13,7 @@
 #include "i18n/utf8/keyboard_text.h"
 #include "inputmethod/keyboard/decoder/base/base-form.h"
 #include "inputmethod/keyboard/decoder/base/text-span.h"
+#include "inputmethod/keyboard/decoder/fst/model-words.h"
 #include "inputmethod/keyboard/decoder/inputcontext/ic-utils.h"
 #include "inputmethod/keyboard/decoder/lm/dynamic/dynamic-lm-manager.h"
 #include "inputmethod/keyboard/decoder/runtime5/candidates/candidate-alignment.h"
@@ -36,10 +37,10 @@ constexpr std::string_view kPossessive = "'s";
 // One word in 1,100. With "'s", such a word is rather short for "it is" or "let us" than an owner:
 // "is's" is a slip, and "it's" is a word that slips may mean.
 constexpr float kVeryCommonWordCost = 7;
-// One word in 20,000.
-constexpr float kUsualWordCost = 10;
 // By how much "Turkey" is likelier than "turkey", at least, for "turkey's" to be about the country.
 constexpr float kMarginOfName = 1;
+// By how much "time" is likelier than "tome", at least, for "first-tome" to be a slip.
+constexpr float kMarginOfPart = 5;
 
 // How many apostrophes and hyphens the word has beside the typed letters: 1 in "don't" for "dont".
 // Below 0 for any other word.
@@ -62,6 +63,14 @@ int CountInsertedConnectors(std::string_view word, const std::vector<int32_t>& t
   return next == typed_letters.size() ? inserted : -1;
 }
 
+// The index of the one letter that differs; -1 when it is none or not the only difference.
+int FindOnlySlip(const std::vector<int32_t>& typed, const std::vector<int32_t>& meant) {
+  if (typed.size() != meant.size()) return -1;
+  const auto [slip, letter] = std::mismatch(typed.begin(), typed.end(), meant.begin());
+  if (slip == typed.end() || !std::equal(slip + 1, typed.end(), letter + 1)) return -1;
+  return slip - typed.begin();
+}
+
 // No word has three equal letters in a row: who types "yesss" means it. But in "helllo" one came
 // too often, in "eeek" or "theee" one of the first two was hit beside its key, and "willlike" lacks
 // a space.
@@ -76,21 +85,12 @@ bool MayReplaceStretched(const std::vector<int32_t>& typed, std::string_view tex
     return meant == typed && typed.back() != *run;  // "so oo" is not meant
   }
   if (meant.size() == typed.size()) {
-    const auto [slip, letter] = std::mismatch(typed.begin(), typed.end(), meant.begin());
-    return slip == typed.end() ||
-           (slip >= run && slip < run + 2 && std::equal(slip + 1, typed.end(), letter + 1));
+    const int index = FindOnlySlip(typed, meant);
+    return typed == meant || (index >= run - typed.begin() && index < run + 2 - typed.begin());
   }
   std::vector<int32_t> without_one = typed;
   without_one.erase(without_one.begin() + (run - typed.begin()));
   return CountInsertedConnectors(text, without_one) >= 0;
-}
-
-bool DiffersInOneLetter(std::string_view a, std::string_view b) {
-  const std::vector<int32_t> typed = ToLowerBaseFormCodepoints(a);
-  const std::vector<int32_t> meant = ToLowerBaseFormCodepoints(b);
-  if (typed.size() != meant.size()) return false;
-  const auto [slip, letter] = std::mismatch(typed.begin(), typed.end(), meant.begin());
-  return slip != typed.end() && std::equal(slip + 1, typed.end(), letter + 1);
 }
 
 int CountWords(const DecodedCandidate& candidate) {
@@ -223,15 +223,14 @@ void PostCorrection::LetMeantWordLead(const InputContext& context, Candidates* c
     if (CountSpans(candidate) != 1 || StartsWithChineseOrJapanese(candidate.text())) break;
     const bool has_its_letters =
         in_.language_utils.ToLowerCase(candidate.text()) == typed.lower_case;
+    const bool may_replace_derived = MayReplaceDerived(typed, candidate.text());
     const std::vector<std::string_view> words = GetCandidateWords(candidate);
     if ((has_its_letters || !keeps_letters) &&
-        MayReplaceStretched(typed.letters, candidate.text()) &&
-        MayReplaceDerived(typed, candidate.text()) &&
+        MayReplaceStretched(typed.letters, candidate.text()) && may_replace_derived &&
         std::all_of(words.begin(), words.end(), may_correct)) {
       break;
     }
-    keeps_letters |= !has_its_letters || candidate.text() == typed.text ||
-                     !MayReplaceDerived(typed, candidate.text());
+    keeps_letters |= !has_its_letters || candidate.text() == typed.text || !may_replace_derived;
   }
   for (int i = 0; i < leader; ++i) (*candidates)[i].set_no_autocorrect(true);
   if (leader == 0 || leader == candidates->size()) return;
@@ -256,9 +255,9 @@ bool PostCorrection::MayCorrect(const TypedWord& typed, std::string_view word) c
   }
   const bool is_ordinary = IsWordOfSomeLanguage(word) || IsWordOfSomeLanguage(lower_word);
   if (times_typed == 1 && !is_ordinary) return false;
-  // Who types "then" has hit no letter too many behind "the".
-  if (!typed.is_guess && absl::StartsWith(typed.lower_case, lower_word) &&
-      CostOf(typed.lower_case) < kUsualWordCost) {
+  // Who types "then" has hit no letter too many behind "the". But "too" is soon typed for "to".
+  if (!typed.is_guess && !lower_word.empty() && absl::StartsWith(typed.lower_case, lower_word) &&
+      typed.lower_case.back() != lower_word.back() && CostOf(typed.lower_case) < kUsualWordCost) {
     return false;
   }
   // Who has written of "Bex" does not mean "be" by it, however often he writes that. Nor by "bex",
@@ -292,11 +291,11 @@ bool PostCorrection::MayReplaceDerived(const TypedWord& typed, std::string_view 
   for (size_t i = 0; i < parts.size(); ++i) {
     const float cost = CostInAnyCase(parts[i]);
     if (cost == kInfinity) return true;
-    // "first-tome" means "first-time", which has the likelier word there.
-    if (meant.size() == parts.size() && DiffersInOneLetter(parts[i], meant[i]) &&
-        CostInAnyCase(meant[i]) < cost) {
-      return true;
-    }
+    // "first-tome" means "first-time", which has a much likelier word there.
+    const bool is_slip =
+        meant.size() == parts.size() &&
+        FindOnlySlip(ToLowerBaseFormCodepoints(parts[i]), ToLowerBaseFormCodepoints(meant[i])) >= 0;
+    if (is_slip && CostInAnyCase(meant[i]) + kMarginOfPart < cost) return true;
   }
   return false;
 }
@@ -312,7 +311,8 @@ bool PostCorrection::MayReplaceOwner(const TypedWord& owner, std::string_view te
   if (absl::StartsWith(lower_text, owner.lower_case + "'")) return true;  // "don't" for "don's"
   const float cost = CostInAnyCase(owner.text);
   if (cost == kInfinity) {  // the user may have it
-    return TimesTyped(owner.lower_case) + TimesTypedAsName(owner) < 2 && MayCorrect(owner, text);
+    const int32_t times_typed = std::max(TimesTyped(owner.lower_case), TimesTypedAsName(owner));
+    return times_typed < 2 && MayCorrect(owner, text);
   }
   // "hat's" may mean "that's", which is likelier than a hat, but "nurse's" never means "horse's".
   if (cost >= kVeryCommonWordCost && cost <= CostOf(text)) return false;
@@ -463,10 +463,13 @@ void PostCorrection::PriceEdit(const Edit& edit, ScoreChange* change) const {
   }
   if (!is_letter && connectors > 0) {
     // Who often writes "I'll" may be ill all the same, and yesterday's "its" may be "it's" today:
-    // his habits neither put an apostrophe there nor keep it away.
+    // his habits neither put an apostrophe there nor keep it away. An earlier word may have become
+    // one since it was decoded, by its own space.
     const std::string text_before = GetTextWithSentenceMarkers(context, index);
-    change->lm_delta -= decoder.GainByHabit(text_before, word) -
-                        decoder.GainByHabit(text_before, typed.lower_case);
+    change->lm_delta -= decoder.GainByHabit(text_before, word);
+    if (index + 1 == context.end_of_composing_span_index()) {
+      change->lm_delta += decoder.GainByHabit(text_before, typed.lower_case);
+    }
     change->Charge(kInsertedConnectors, params.connector_insertion_penalty());
   }
   if (has_capitals && typed.text == typed.lower_case && !typed.text.empty() && !typed.is_guess) {
