@@ -263,7 +263,7 @@ TEST_F(TypedLinesTest, HabitsDecideNoApostrophe) {
                                fixtures::LargeModelParams(extras), directory.path());
   Open(directory.path());
   ASSERT_TRUE(client_->LoadUserHistory("en", directory.path() + "/history"));
-  EXPECT_EQ(Type("and ill and "), "and ill and ");
+  for (int i = 0; i < 3; ++i) EXPECT_EQ(Type("and ill and "), "and ill and ");
   for (int i = 0; i < 3; ++i) EXPECT_EQ(Type("so its name "), "so its name ");
   EXPECT_EQ(Type("so its "), "so it's ");
 }
