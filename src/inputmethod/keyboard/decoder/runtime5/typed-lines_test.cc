@@ -505,8 +505,7 @@ TEST_F(TypedLinesTest, KeepsNames) {
       {"see you in Lonodn ", "see you in London "},
       {"the Wether Office ", "the Weather Office "},
       {"see you. Thsi is ", "see you. This is "},
-      {"see Mr. Haddad and you ", "see Mr. Haddad and you "},
-      {"see Mr. Smth is here ", "see Mr. Smth is here "}};  // whatever comes behind it
+      {"see Mr. Haddad and you ", "see Mr. Haddad and you "}};
   for (const auto& [keys, text] : kCases) EXPECT_EQ(Type(keys), text);
 
   // Where the keyboard sets the capitals they tell nothing.

@@ -587,10 +587,6 @@ bool PostCorrection::MaybePostCorrect(const InputContext& context,
        !it.done() && last >= 0; last -= it.spans(), it.Next()) {
     const TextSpan& span = context.spans(last);
     if (it.spans() < 1 || span.is_separator() || it.text() == span.text()) continue;
-    if (IsBehindTitle(context, last)) {
-      VLOG(2) << "No post correction: a name behind a title";
-      return false;
-    }
     if (!MayCorrectSpan(span, it.text(), is_small_gain)) return false;
   }
   return true;
