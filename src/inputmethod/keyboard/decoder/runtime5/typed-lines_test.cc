@@ -250,8 +250,8 @@ TEST_F(TypedLinesTest, AHabitCorrectsNoOtherWord) {
   EXPECT_EQ(Type("i think were going "), "I think we're going ");
 }
 
-// Nor do habits keep an apostrophe away. And what a space has just taught is none.
-TEST_F(TypedLinesTest, HabitsDecideNoApostrophe) {
+// Nor does one put an apostrophe into a word that needs none.
+TEST_F(TypedLinesTest, AHabitAddsNoApostrophe) {
   const fixtures::TemporaryDirectory directory;
   const fixtures::ModelExtras extras = {/*literals=*/true, /*user_words=*/true};
   const std::vector<fixtures::WordCount> words = {{"is", 90000},  {"and", 90000}, {"ill", 30},
@@ -264,8 +264,6 @@ TEST_F(TypedLinesTest, HabitsDecideNoApostrophe) {
   Open(directory.path());
   ASSERT_TRUE(client_->LoadUserHistory("en", directory.path() + "/history"));
   for (int i = 0; i < 3; ++i) EXPECT_EQ(Type("and ill and "), "and ill and ");
-  for (int i = 0; i < 3; ++i) EXPECT_EQ(Type("so its name "), "so its name ");
-  EXPECT_EQ(Type("so its "), "so it's ");
 }
 
 // Which of two new words has the slip shows when one of them is typed again.

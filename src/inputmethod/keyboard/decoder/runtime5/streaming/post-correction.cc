@@ -462,15 +462,8 @@ void PostCorrection::PriceEdit(const Edit& edit, ScoreChange* change) const {
                                    : params.span_change_penalty());
   }
   if (!is_letter && connectors > 0) {
-    // Who often writes "I'll" may be ill all the same: his habits put no apostrophe there. Nor does
-    // yesterday's "its" keep it away today. But a rare word such as "id" is likelier for a habit,
-    // and an earlier word may have become one since it was decoded, by its own space.
-    const std::string text_before = GetTextWithSentenceMarkers(context, index);
-    change->lm_delta -= decoder.GainByHabit(text_before, word);
-    if (index + 1 == context.end_of_composing_span_index() &&
-        CostOf(typed.lower_case) < kUsualWordCost) {
-      change->lm_delta += decoder.GainByHabit(text_before, typed.lower_case);
-    }
+    // Who often writes "I'll" may be ill all the same: his habits put no apostrophe there.
+    change->lm_delta -= decoder.GainByHabit(GetTextWithSentenceMarkers(context, index), word);
     change->Charge(kInsertedConnectors, params.connector_insertion_penalty());
   }
   if (has_capitals && typed.text == typed.lower_case && !typed.text.empty() && !typed.is_guess) {
