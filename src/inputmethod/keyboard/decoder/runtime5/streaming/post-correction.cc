@@ -132,12 +132,6 @@ bool IsGestureBehindLetters(const InputContext& context, int index) {
          !IsGestureSpan(context.spans(index - 1)) && !context.spans(index - 1).is_separator();
 }
 
-// "well-" is as the user wants it.
-bool IsGestureBehindHyphen(const InputContext& context, int index) {
-  return IsGestureBehindLetters(context, index) &&
-         absl::EndsWith(context.spans(index - 1).text(), "-");
-}
-
 }  // namespace
 
 void PostCorrection::PostProcessCandidates(InputContext* context, Candidates* candidates) const {
@@ -177,8 +171,8 @@ void PostCorrection::ReachBack(InputContext* context, Candidates* candidates) co
   const int end = context->end_of_composing_span_index();
   int num_groups = 1;
   int start = end - 1;
-  if (IsGestureBehindHyphen(*context, end - 1)) {
-    // The gesture alone counts.
+  if (absl::EndsWith(context->spans(end - 2).text(), "-")) {
+    // "well-" is as the user wants it.
   } else if (MaybePostCorrect(*context, *candidates)) {
     num_groups = CountSpanGroups((*candidates)[0]);
     start = end - CountSpans((*candidates)[0]);
