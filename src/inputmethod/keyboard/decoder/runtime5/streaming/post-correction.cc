@@ -72,25 +72,17 @@ int FindOnlySlip(const std::vector<int32_t>& typed, const std::vector<int32_t>& 
 }
 
 // No word has three equal letters in a row: who types "yesss" means it. But in "helllo" one came
-// too often, in "eeek" or "theee" one of the first two was hit beside its key, and "willlike" lacks
-// a space.
-bool MayReplaceStretched(const std::vector<int32_t>& typed, std::string_view text) {
-  auto run = typed.begin();
-  while (typed.end() - run > 2 && (run[0] != run[1] || run[0] != run[2])) ++run;
-  if (typed.end() - run <= 2) return true;
-  std::vector<int32_t> meant = ToLowerBaseFormCodepoints(text);
-  const auto space = std::find(meant.begin(), meant.end(), ' ');
-  if (space != meant.end()) {
-    meant.erase(space);
-    return meant == typed && typed.back() != *run;  // "so oo" is not meant
+// too often, and in "heee" one was hit beside its key.
+bool IsStretched(const std::vector<int32_t>& typed, std::string_view text) {
+  const std::vector<int32_t> meant = ToLowerBaseFormCodepoints(text);
+  const auto [slip, letter] = std::mismatch(typed.begin(), typed.end(), meant.begin(), meant.end());
+  for (auto run = typed.begin(); typed.end() - run > 2; ++run) {
+    if (run[0] != run[1] || run[0] != run[2]) continue;
+    if (slip == typed.end()) return letter != meant.end();
+    const bool is_beside = slip < run + 2 && letter != meant.end() && *letter != ' ';
+    return slip < run || !std::equal(slip + 1, typed.end(), letter + is_beside, meant.end());
   }
-  if (meant.size() == typed.size()) {
-    const int index = FindOnlySlip(typed, meant);
-    return typed == meant || (index >= run - typed.begin() && index < run + 2 - typed.begin());
-  }
-  std::vector<int32_t> without_one = typed;
-  without_one.erase(without_one.begin() + (run - typed.begin()));
-  return CountInsertedConnectors(text, without_one) >= 0;
+  return false;
 }
 
 int CountWords(const DecodedCandidate& candidate) {
@@ -220,7 +212,7 @@ void PostCorrection::LetMeantWordLead(const InputContext& context, Candidates* c
     const bool may_replace_derived = MayReplaceDerived(typed, candidate.text());
     const std::vector<std::string_view> words = GetCandidateWords(candidate);
     if ((has_its_letters || !keeps_letters) &&
-        MayReplaceStretched(typed.letters, candidate.text()) && may_replace_derived &&
+        (has_its_letters || !IsStretched(typed.letters, candidate.text())) && may_replace_derived &&
         std::all_of(words.begin(), words.end(), may_correct)) {
       break;
     }
@@ -598,7 +590,7 @@ bool PostCorrection::MayCorrectSpan(const TextSpan& span, std::string_view text,
     return refuse("provisional decoder");
   }
   const TypedWord typed = MakeTypedWord(span);
-  if (!MayReplaceStretched(typed.letters, text) || !MayReplaceDerived(typed, text) ||
+  if (IsStretched(typed.letters, text) || !MayReplaceDerived(typed, text) ||
       !MayCorrect(typed, text)) {
     return refuse("the user means it");
   }
