@@ -124,6 +124,15 @@ bool IsGestureBehindLetters(const InputContext& context, int index) {
          !IsGestureSpan(context.spans(index - 1)) && !context.spans(index - 1).is_separator();
 }
 
+// Whether the spaces between these spans may have slipped into the word: "r u" is not "you".
+bool MayJoin(const InputContext& context, int start, int end, std::string_view word) {
+  std::string typed;
+  for (int i = start; i < std::min(end, context.spans_size()); ++i) {
+    if (!context.spans(i).is_separator()) typed += TextSpanLiteral(context.spans(i));
+  }
+  return CountInsertedConnectors(word, ToLowerBaseFormCodepoints(typed)) >= 0;
+}
+
 }  // namespace
 
 void PostCorrection::PostProcessCandidates(InputContext* context, Candidates* candidates) const {
@@ -417,7 +426,7 @@ void PostCorrection::ApplyEditPenalties(const InputContext& context,
                        in_.language_utils.ToLowerCase(it.text()),
                        candidate->locale_id()};
     PriceEdit(edit, &change);
-    if (!MayJoin(context, typed_words, index, index + it.spans(), it.text())) {
+    if (it.spans() > 1 && !MayJoin(context, index, index + it.spans(), it.text())) {
       candidate->set_no_autocorrect(true);
     }
   }
@@ -471,20 +480,6 @@ void PostCorrection::PriceEdit(const Edit& edit, ScoreChange* change) const {
       in_.language_utils.MatchesMarkedCapitals(typed.text, word, in_.near_key_codes)) {
     change->Charge(kNearShiftKey, -params.bikey_model_params().omission_cost());
   }
-}
-
-bool PostCorrection::MayJoin(const InputContext& context, const std::vector<TypedWord>& typed_words,
-                             int start, int end, std::string_view word) const {
-  if (end - start < 2) return true;
-  std::vector<int32_t> letters;
-  bool has_space = false;
-  for (int i = start; i < std::min(end, context.spans_size()); ++i) {
-    const TypedWord& part = typed_words[i - in_.run_start];
-    has_space |= context.spans(i).is_separator();
-    if (i > start && part.text != part.lower_case) return false;
-    letters.insert(letters.end(), part.letters.begin(), part.letters.end());
-  }
-  return !has_space || CountInsertedConnectors(word, letters) >= 0;
 }
 
 void PostCorrection::PruneCandidates(bool starts_sentence, std::string_view composing_text,

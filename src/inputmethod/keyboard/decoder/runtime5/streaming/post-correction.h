@@ -68,10 +68,6 @@ class PostCorrection {
                           DecodedCandidate* candidate) const;
   // All prices: what is charged, and when.
   void PriceEdit(const Edit& edit, ScoreChange* change) const;
-  // Whether the spaces between these spans may have slipped into the word: "r u" is not "you", nor
-  // "Sid E" "side".
-  bool MayJoin(const InputContext& context, const std::vector<TypedWord>& typed_words, int start,
-               int end, std::string_view word) const;
 
   // Whether the word may take the place of the typed one by itself, as far as the user's own words
   // are concerned. One that he typed once may be a slip, and corrects nothing. What he keeps typing
