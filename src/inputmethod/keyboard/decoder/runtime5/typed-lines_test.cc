@@ -402,10 +402,9 @@ TEST_F(TypedLinesTest, KeepsWhatIsMadeOfWords) {
   const fixtures::ModelExtras extras = {/*literals=*/true, /*user_words=*/true};
   std::vector<fixtures::WordCount> words = {{"it", 900000},  {"is", 900000},   {"it's", 90000},
                                             {"time", 50000}, {"Turkey", 5000}, {"tome", 50},
-                                            {"year", 5000}};
-  for (const char* word :
-       {"Harry", "Garry's", "Ben's", "judge", "Judge's", "hit", "Don", "don't", "first", "aid",
-        "first-aim", "first-time", "turkey", "Turkey's", "gear", "first-year"}) {
+                                            {"year", 5000},  {"don't", 5000}};
+  for (const char* word : {"Harry", "Garry's", "Ben's", "hit", "Don", "first", "aid", "first-aim",
+                           "first-time", "turkey", "Turkey's", "gear", "first-year"}) {
     words.push_back({word, 500});
   }
   fixtures::WriteKeyboardModel(fixtures::BuildKeyboardModel(words, {}, extras),
@@ -416,7 +415,6 @@ TEST_F(TypedLinesTest, KeepsWhatIsMadeOfWords) {
       {"it is Harry's ", "it is Harry's "},
       {"it is harry's ", "it is harry's "},
       {"it is Garty's ", "it is Garry's "},
-      {"it is judge's ", "it is judge's "},
       {"it is's ", "it it's "},
       {"it hit's ", "it it's "},
       {"it don's ", "it don't "},

@@ -6,8 +6,8 @@
 
 #include "absl/container/flat_hash_set.h"
 #include "absl/strings/match.h"
-#include "absl/strings/str_cat.h"
 #include "absl/strings/str_split.h"
+#include "absl/strings/strip.h"
 #include "base/logging.h"
 #include "base/strings.h"
 #include "i18n/utf8/keyboard_text.h"
@@ -33,14 +33,7 @@ constexpr float kLittleLessLikely = 0.01f;
 constexpr int kOftenTyped = 3;
 // unless it is so much rarer than the correction that slips may account for it.
 constexpr int kWordsForASlip = 3;
-constexpr std::string_view kPossessive = "'s";
-// One word in 1,100. With "'s", such a word is rather short for "it is" or "let us" than an owner:
-// "is's" is a slip, and "it's" is a word that slips may mean.
-constexpr float kVeryCommonWordCost = 7;
-// By how much "Turkey" is likelier than "turkey", at least, for "turkey's" to be about the country.
-constexpr float kMarginOfName = 1;
-// By how much "time" is likelier than "tome", at least, for "first-tome" to be a slip.
-constexpr float kMarginOfPart = 5;
+constexpr float kOwnWordCost = 7;  // as usual as "man"; what is more so, as "you", owns nothing
 
 // How many apostrophes and hyphens the word has beside the typed letters: 1 in "don't" for "dont".
 // Below 0 for any other word.
@@ -61,14 +54,6 @@ int CountInsertedConnectors(std::string_view word, const std::vector<int32_t>& t
     }
   }
   return next == typed_letters.size() ? inserted : -1;
-}
-
-// The index of the one letter that differs; -1 when it is none or not the only difference.
-int FindOnlySlip(const std::vector<int32_t>& typed, const std::vector<int32_t>& meant) {
-  if (typed.size() != meant.size()) return -1;
-  const auto [slip, letter] = std::mismatch(typed.begin(), typed.end(), meant.begin());
-  if (slip == typed.end() || !std::equal(slip + 1, typed.end(), letter + 1)) return -1;
-  return slip - typed.begin();
 }
 
 // No word has three equal letters in a row: who types "yesss" means it. But in "helllo" one came
@@ -218,14 +203,14 @@ void PostCorrection::LetMeantWordLead(const InputContext& context, Candidates* c
     if (CountSpans(candidate) != 1 || StartsWithChineseOrJapanese(candidate.text())) break;
     const bool has_its_letters =
         in_.language_utils.ToLowerCase(candidate.text()) == typed.lower_case;
-    const bool may_replace_derived = MayReplaceDerived(typed, candidate.text());
+    const bool is_derived = !has_its_letters && IsMadeOfLikelierWords(typed.text, candidate.text());
     const std::vector<std::string_view> words = GetCandidateWords(candidate);
     if ((has_its_letters || !keeps_letters) &&
-        (has_its_letters || !IsStretched(typed.letters, candidate.text())) && may_replace_derived &&
+        (has_its_letters || !IsStretched(typed.letters, candidate.text())) && !is_derived &&
         std::all_of(words.begin(), words.end(), may_correct)) {
       break;
     }
-    keeps_letters |= !has_its_letters || candidate.text() == typed.text || !may_replace_derived;
+    keeps_letters |= !has_its_letters || candidate.text() == typed.text;
   }
   for (int i = 0; i < leader; ++i) (*candidates)[i].set_no_autocorrect(true);
   if (leader == 0 || leader == candidates->size()) return;
@@ -268,51 +253,17 @@ bool PostCorrection::MayCorrect(const TypedWord& typed, std::string_view word) c
          !IsMeant(utils.ToUpperCase(typed.text), times_typed);
 }
 
-bool PostCorrection::MayReplaceDerived(const TypedWord& typed, std::string_view text) const {
-  const bool is_possessive = absl::EndsWith(typed.lower_case, Sv(kPossessive));
-  const bool is_compound = absl::StrContains(typed.text, '-');
-  if ((!is_possessive && !is_compound) || text == typed.text) return true;
-  TypedWord stem = typed;
-  if (is_possessive) {
-    stem.text.resize(stem.text.size() - kPossessive.size());
-    stem.lower_case.resize(stem.lower_case.size() - kPossessive.size());
-    stem.letters.resize(stem.letters.size() - kPossessive.size());
+bool PostCorrection::IsMadeOfLikelierWords(std::string_view typed, std::string_view text) const {
+  absl::string_view stem = Sv(typed);
+  if (!absl::ConsumeSuffix(&stem, "'s") && !absl::StrContains(stem, '-')) return false;
+  const std::string name = in_.language_utils.ToTitleCase(StdSv(stem));
+  const int32_t times_typed = std::max(TimesTyped(name), TimesTyped(StdSv(stem)));
+  if (times_typed > 1 && CostInAnyCase(name) == kInfinity) return true;
+  float cost = 0;  // of the rarest one
+  for (const absl::string_view part : absl::StrSplit(stem, '-')) {
+    cost = std::max(cost, CostInAnyCase(StdSv(part)));
   }
-  if (!is_compound) return MayReplaceOwner(stem, text);
-  const auto& utils = in_.language_utils;
-  if (utils.FoldForComparison(text) == utils.FoldForComparison(typed.text)) return true;
-  const std::vector<std::string> parts = absl::StrSplit(stem.text, '-');
-  const std::vector<std::string> meant = absl::StrSplit(Sv(text), '-');
-  for (size_t i = 0; i < parts.size(); ++i) {
-    const float cost = CostInAnyCase(parts[i]);
-    if (cost == kInfinity) return true;
-    // "first-tome" means "first-time", which has a much likelier word there.
-    const bool is_slip =
-        meant.size() == parts.size() &&
-        FindOnlySlip(ToLowerBaseFormCodepoints(parts[i]), ToLowerBaseFormCodepoints(meant[i])) >= 0;
-    if (is_slip && CostInAnyCase(meant[i]) + kMarginOfPart < cost) return true;
-  }
-  return false;
-}
-
-bool PostCorrection::MayReplaceOwner(const TypedWord& owner, std::string_view text) const {
-  const std::string lower_text = in_.language_utils.ToLowerCase(text);
-  // "Harry's" for "harry's" and "Turkey's" for "turkey's", but not "Judge's" for "judge's".
-  if (lower_text == absl::StrCat(owner.lower_case, Sv(kPossessive))) {
-    const float cost = CostOf(owner.text);
-    const std::string_view name = text.substr(0, text.size() - kPossessive.size());
-    return cost == kInfinity || CostOf(name) + kMarginOfName < cost;
-  }
-  if (absl::StartsWith(lower_text, owner.lower_case + "'")) return true;  // "don't" for "don's"
-  const float cost = CostInAnyCase(owner.text);
-  if (cost == kInfinity) {  // the user may have it
-    const int32_t times_typed = std::max(TimesTyped(owner.lower_case), TimesTypedAsName(owner));
-    return times_typed < 2 && MayCorrect(owner, text);
-  }
-  // "hat's" may mean "that's", which is likelier than a hat, but "nurse's" never means "horse's".
-  if (cost >= kVeryCommonWordCost && cost <= CostOf(text)) return false;
-  return absl::EndsWith(Sv(text), Sv(kPossessive)) &&
-         CostInAnyCase(text.substr(0, text.size() - kPossessive.size())) < kVeryCommonWordCost;
+  return cost >= kOwnWordCost && cost < kInfinity && cost <= CostOf(text);
 }
 
 int32_t PostCorrection::TimesTypedAsName(const TypedWord& typed) const {
@@ -585,7 +536,7 @@ bool PostCorrection::MayCorrectSpan(const TextSpan& span, std::string_view text,
     return refuse("provisional decoder");
   }
   const TypedWord typed = MakeTypedWord(span);
-  if (IsStretched(typed.letters, text) || !MayReplaceDerived(typed, text) ||
+  if (IsStretched(typed.letters, text) || IsMadeOfLikelierWords(typed.text, text) ||
       !MayCorrect(typed, text)) {
     return refuse("the user means it");
   }

@@ -73,11 +73,8 @@ class PostCorrection {
   // are concerned. One that he typed once may be a slip, and corrects nothing. What he keeps typing
   // is none, nor what stands in his dictionary or his contacts.
   bool MayCorrect(const TypedWord& typed, std::string_view word) const;
-  // "Harry's" and "first-aid" are spelt right as "Harry", "first" and "aid" are, though no word
-  // list has them: they mean neither "Garry's" nor "first-time".
-  bool MayReplaceDerived(const TypedWord& typed, std::string_view text) const;
-  // The same for an owner, without the "'s" that was typed behind him.
-  bool MayReplaceOwner(const TypedWord& owner, std::string_view text) const;
+  // "Harry's" and "first-aid" are right, but "hat's" means "that's", likelier than any hat.
+  bool IsMadeOfLikelierWords(std::string_view typed, std::string_view text) const;
   // Whether small letters are no mere haste: "priyanka", once, of who writes "Priyanka" else.
   bool MayStaySmall(const TypedWord& typed) const;
   // Whether it is a word of his own, and no slip for what he typed so often.
