@@ -128,7 +128,6 @@ class ScriptedLanguage : public keyboard::decoder::PersonalizedDecoder {
   bool IsWordInMainLm(std::string_view word) const override { return words.count(word) > 0; }
   bool IsWordInVocabulary(std::string_view word) const override { return IsWordInMainLm(word); }
   int32_t TimesTyped(std::string_view) const override { return 0; }
-  int32_t TimesBegunWith(std::string_view) const override { return 0; }
   void GetLanguageModelsContainingTerm(std::string_view word, bool,
                                        std::vector<std::string>* names) override {
     if (IsWordInMainLm(word)) names->push_back(locale);

@@ -7,7 +7,6 @@
 #include "base/logging.h"
 #include "inputmethod/keyboard/decoder/metrics/metrics-manager.h"
 #include "inputmethod/keyboard/decoder/proto/metrics.pb.h"
-#include "inputmethod/keyboard/lm/base/constants.h"
 
 namespace keyboard::decoder::lm {
 namespace {
@@ -160,16 +159,6 @@ int32_t DynamicLmManager::TimesTyped(std::string_view term) const {
                             : type != LanguageModelDescriptor::USER_HISTORY
                                 ? kInOtherList
                                 : model->GetNgramCount(term, ""));
-  }
-  return times;
-}
-
-int32_t DynamicLmManager::TimesBegunWith(std::string_view term) const {
-  ReaderMutexLock lock(&mutex_);
-  int32_t times = 0;
-  for (const auto& [path, entry] : lms_) {
-    times = std::max(times,
-                     entry.model->Lock()->GetNgramCount(term, ::keyboard::lm::kSentenceStartText));
   }
   return times;
 }

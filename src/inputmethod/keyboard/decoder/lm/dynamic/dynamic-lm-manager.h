@@ -67,8 +67,6 @@ class DynamicLmManager {
   bool ContainsTerm(std::string_view term, LanguageModelDescriptor::LanguageModelType type) const;
   // By his history; or one of the two constants above.
   int32_t TimesTyped(std::string_view term) const;
-  // By his history, at the start of a sentence.
-  int32_t TimesBegunWith(std::string_view term) const;
 
   // All models, in the order of their paths. They last while nothing is loaded or unloaded; who
   // looks into them holds a Hold.

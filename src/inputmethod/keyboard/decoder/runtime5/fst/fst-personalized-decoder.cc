@@ -496,10 +496,6 @@ int32_t FstPersonalizedDecoder::TimesTyped(std::string_view word) const {
   return user_models_->TimesTyped(word);
 }
 
-int32_t FstPersonalizedDecoder::TimesBegunWith(std::string_view word) const {
-  return user_models_->TimesBegunWith(word);
-}
-
 void FstPersonalizedDecoder::GetLanguageModelsContainingTerm(std::string_view term,
                                                              bool only_when_decoding,
                                                              std::vector<std::string>* names) {

@@ -76,7 +76,6 @@ class FstPersonalizedDecoder : public PersonalizedDecoder {
   bool IsWordInMainLm(std::string_view word) const override;
   bool IsWordInVocabulary(std::string_view word) const override;
   int32_t TimesTyped(std::string_view word) const override;
-  int32_t TimesBegunWith(std::string_view word) const override;
   void GetLanguageModelsContainingTerm(std::string_view term, bool only_when_decoding,
                                        std::vector<std::string>* names) override;
   std::optional<float> SegmentWord(std::string_view word) override;

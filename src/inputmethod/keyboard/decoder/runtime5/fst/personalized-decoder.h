@@ -115,7 +115,6 @@ class PersonalizedDecoder {
   virtual bool IsWordInVocabulary(std::string_view word) const = 0;
   // By the user; `lm::kInDictionary` and `lm::kInOtherList` for what he keeps in a list.
   virtual int32_t TimesTyped(std::string_view word) const = 0;
-  virtual int32_t TimesBegunWith(std::string_view word) const = 0;
   // Appends the paths of the models that know the term. With `only_when_decoding` none, before the
   // first decode.
   virtual void GetLanguageModelsContainingTerm(std::string_view term, bool only_when_decoding,

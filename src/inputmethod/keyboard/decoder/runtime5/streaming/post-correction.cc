@@ -29,10 +29,8 @@ namespace {
 
 constexpr float kInfinity = std::numeric_limits<float>::infinity();
 constexpr float kLittleLessLikely = 0.01f;
-// Who typed a word this often, though it was corrected, means it,
-constexpr int kOftenTyped = 3;
-// unless it is so much rarer than the correction that slips may account for it.
-constexpr int kWordsForASlip = 3;
+// A word that the user wrote this often is no slip, though no language has it.
+constexpr int kOften = 2;
 constexpr float kOwnWordCost = 7;  // as usual as "man"; what is more so, as "you", owns nothing
 
 // How many apostrophes and hyphens the word has beside the typed letters: 1 in "don't" for "dont".
@@ -193,25 +191,13 @@ void PostCorrection::LetMeantWordLead(const InputContext& context, Candidates* c
   const TextSpan& span = context.spans(context.end_of_composing_span_index() - 1);
   if (span.is_separator() || span.has_transliteration() || IsGestureSpan(span)) return;
   const TypedWord typed = MakeTypedWord(span);
-  const auto may_correct = [&](std::string_view word) { return MayCorrect(typed, word); };
-  // "TEH", typed once, leaves "teh" to "the". "Siobham" leaves "siobhan" to no unlikelier word.
-  bool keeps_letters = false;
-  int leader = 0;
-  for (; leader < candidates->size(); ++leader) {
-    const DecodedCandidate& candidate = (*candidates)[leader];
-    // Words of several spans have been judged, and Chinese ones are no corrections.
-    if (CountSpans(candidate) != 1 || StartsWithChineseOrJapanese(candidate.text())) break;
-    const bool has_its_letters =
-        in_.language_utils.ToLowerCase(candidate.text()) == typed.lower_case;
-    const bool is_derived = !has_its_letters && IsMadeOfLikelierWords(typed.text, candidate.text());
-    const std::vector<std::string_view> words = GetCandidateWords(candidate);
-    if ((has_its_letters || !keeps_letters) &&
-        (has_its_letters || !IsStretched(typed.letters, candidate.text())) && !is_derived &&
-        std::all_of(words.begin(), words.end(), may_correct)) {
-      break;
-    }
-    keeps_letters |= !has_its_letters || candidate.text() == typed.text;
-  }
+  // Words of several spans have been judged, and Chinese ones are no corrections.
+  const auto may_lead = [&](const DecodedCandidate& candidate) {
+    return CountSpans(candidate) != 1 || StartsWithChineseOrJapanese(candidate.text()) ||
+           MayReplace(typed, candidate.text());
+  };
+  const int leader =
+      std::find_if(candidates->begin(), candidates->end(), may_lead) - candidates->begin();
   for (int i = 0; i < leader; ++i) (*candidates)[i].set_no_autocorrect(true);
   if (leader == 0 || leader == candidates->size()) return;
   const auto begin = candidates->pointer_begin();
@@ -221,44 +207,31 @@ void PostCorrection::LetMeantWordLead(const InputContext& context, Candidates* c
   }
 }
 
-bool PostCorrection::MayCorrect(const TypedWord& typed, std::string_view word) const {
-  if (word == typed.text || (word == typed.lower_case && !typed.has_own_capitals)) {
-    return MayStaySmall(typed);
+bool PostCorrection::MayReplace(const TypedWord& typed, std::string_view text) const {
+  const std::string lower_text = in_.language_utils.ToLowerCase(text);
+  const int32_t times = TimesTyped(text);
+  if (lower_text == typed.lower_case) {
+    // He gets the capitals that he usually writes, the first letter's at once.
+    const std::string name = in_.language_utils.ToTitleCase(lower_text);
+    const int32_t times_typed = TimesTyped(typed.text);
+    const bool is_word = CostOf(typed.text) < kInfinity;
+    if (text == typed.text) return is_word || text != lower_text || TimesTyped(name) <= times;
+    if (CostOf(text) < kInfinity) return is_word || times_typed < kOften || times_typed < times;
+    return times >= times_typed && (times != 1 || text == name || text == lower_text);
   }
-  const auto& utils = in_.language_utils;
-  const std::string lower_word = utils.ToLowerCase(word);
-  const int32_t times_typed = TimesTyped(word);
-  if (lower_word == typed.lower_case) {
-    if (IsWordOfSomeLanguage(word)) return !IsMeant(typed.text, times_typed);
-    // His own words get the capitals that he gave them, a first one at once.
-    return times_typed != 1 || !(typed.has_own_capitals || utils.IsUpperCase(word));
-  }
-  const bool is_ordinary = IsWordOfSomeLanguage(word) || IsWordOfSomeLanguage(lower_word);
-  if (times_typed == 1 && !is_ordinary) return false;
+  if (times == 1 && CostInAnyCase(text) == kInfinity) return false;  // it may be a slip, too
   // Who types "then" has hit no letter too many behind "the". But "too" is soon typed for "to".
-  if (!typed.is_guess && !lower_word.empty() && absl::StartsWith(typed.lower_case, lower_word) &&
-      typed.lower_case.back() != lower_word.back() && CostOf(typed.lower_case) < kUsualWordCost) {
+  if (!typed.is_guess && !lower_text.empty() && absl::StartsWith(typed.lower_case, lower_text) &&
+      typed.lower_case.back() != lower_text.back() && CostOf(typed.lower_case) < kUsualWordCost) {
     return false;
   }
-  // Who has written of "Bex" does not mean "be" by it, however often he writes that. Nor by "bex",
-  // but a single slip behind a capital must not keep all others, and most slips leave as many
-  // letters as were meant.
-  const bool has_as_many_letters =
-      Utf8LengthInChars(word) == static_cast<int>(typed.letters.size());
-  const int32_t often =
-      typed.has_own_capitals || (typed.text != typed.lower_case && !has_as_many_letters) ? 1 : 2;
-  if (is_ordinary && TimesTypedAsName(typed) >= often && IsOwnWord(typed.lower_case)) return false;
-  return !IsMeant(typed.text, times_typed) && !IsMeant(typed.lower_case, times_typed) &&
-         !IsMeant(utils.ToTitleCase(typed.text), times_typed) &&
-         !IsMeant(utils.ToUpperCase(typed.text), times_typed);
+  return !IsStretched(typed.letters, text) && !IsOwnWord(typed.text) &&
+         !IsMadeOfLikelierWords(typed.text, text);
 }
 
 bool PostCorrection::IsMadeOfLikelierWords(std::string_view typed, std::string_view text) const {
   absl::string_view stem = Sv(typed);
   if (!absl::ConsumeSuffix(&stem, "'s") && !absl::StrContains(stem, '-')) return false;
-  const std::string name = in_.language_utils.ToTitleCase(StdSv(stem));
-  const int32_t times_typed = std::max(TimesTyped(name), TimesTyped(StdSv(stem)));
-  if (times_typed > 1 && CostInAnyCase(name) == kInfinity) return true;
   float cost = 0;  // of the rarest one
   for (const absl::string_view part : absl::StrSplit(stem, '-')) {
     cost = std::max(cost, CostInAnyCase(StdSv(part)));
@@ -266,43 +239,20 @@ bool PostCorrection::IsMadeOfLikelierWords(std::string_view typed, std::string_v
   return cost >= kOwnWordCost && cost < kInfinity && cost <= CostOf(text);
 }
 
-int32_t PostCorrection::TimesTypedAsName(const TypedWord& typed) const {
-  const std::string name = in_.language_utils.ToTitleCase(typed.lower_case);
-  return typed.letters.size() < 2 || name == typed.lower_case ? 0 : TimesTyped(name);
-}
-
-bool PostCorrection::MayStaySmall(const TypedWord& typed) const {
-  if (typed.text != typed.lower_case) return true;
-  const int32_t times_as_name = TimesTypedAsName(typed);
-  const int32_t times_typed = TimesTyped(typed.text);
-  if (times_as_name == 0 || times_typed >= lm::kInOtherList) return true;
-  int32_t times_begun = 0;  // with a name, too, which is learnt in small letters there
-  for (const auto& decoder : in_.decoders) {
-    times_begun = std::max(times_begun, decoder->TimesBegunWith(typed.text));
-  }
-  return times_typed - times_begun >= std::min(kOftenTyped, times_as_name) ||
-         !IsOwnWord(typed.text);
-}
-
-bool PostCorrection::IsMeant(const std::string& word, int32_t times_corrected) const {
-  const int32_t times_typed = TimesTyped(word);
-  if (times_typed == lm::kInDictionary) return true;  // be it a common one
-  return times_typed >= kOftenTyped && times_typed > times_corrected / kWordsForASlip &&
-         IsOwnWord(word);
-}
-
 bool PostCorrection::IsOwnWord(std::string_view word) const {
-  return !IsWordOfSomeLanguage(word) && !IsWordOfSomeLanguage(in_.language_utils.ToLowerCase(word));
+  word = StdSv(absl::StripSuffix(Sv(word), "'s"));
+  const auto& utils = in_.language_utils;
+  const std::string lower_case = utils.ToLowerCase(word);
+  const int32_t times =
+      std::max({TimesTyped(word), TimesTyped(lower_case), TimesTyped(utils.ToTitleCase(lower_case)),
+                TimesTyped(utils.ToUpperCase(word))});
+  return times == lm::kInDictionary || (times >= kOften && CostInAnyCase(word) == kInfinity);
 }
 
 int32_t PostCorrection::TimesTyped(std::string_view word) const {
   int32_t times = 0;
   for (const auto& decoder : in_.decoders) times = std::max(times, decoder->TimesTyped(word));
   return times;
-}
-
-bool PostCorrection::IsWordOfSomeLanguage(std::string_view word) const {
-  return CostOf(word) < kInfinity;
 }
 
 float PostCorrection::CostOf(std::string_view word) const {
@@ -325,8 +275,6 @@ PostCorrection::TypedWord PostCorrection::MakeTypedWord(const TextSpan& span) co
   word.lower_case = in_.language_utils.ToLowerCase(word.text);
   word.letters = ToLowerBaseFormCodepoints(word.text);
   word.is_guess = IsGestureSpan(span);
-  word.has_own_capitals = word.text != word.lower_case &&
-                          !(span.starts_sentence() && in_.language_utils.IsTitleCase(word.text));
   return word;
 }
 
@@ -536,10 +484,7 @@ bool PostCorrection::MayCorrectSpan(const TextSpan& span, std::string_view text,
     return refuse("provisional decoder");
   }
   const TypedWord typed = MakeTypedWord(span);
-  if (IsStretched(typed.letters, text) || IsMadeOfLikelierWords(typed.text, text) ||
-      !MayCorrect(typed, text)) {
-    return refuse("the user means it");
-  }
+  if (!MayReplace(typed, text)) return refuse("the user means it");
   if (ContainsDigitOrSeparator(span.text())) {
     return refuse("span contains digit or word separator");
   }

@@ -55,9 +55,8 @@ class PostCorrection {
   struct TypedWord {
     std::string text;
     std::string lower_case;
-    std::vector<int32_t> letters;   // in lower case, without accents
-    bool is_guess = false;          // a gesture's
-    bool has_own_capitals = false;  // not from the start of a sentence
+    std::vector<int32_t> letters;  // in lower case, without accents
+    bool is_guess = false;         // a gesture's
   };
   TypedWord MakeTypedWord(const TextSpan& span) const;
 
@@ -69,21 +68,13 @@ class PostCorrection {
   // All prices: what is charged, and when.
   void PriceEdit(const Edit& edit, ScoreChange* change) const;
 
-  // Whether the word may take the place of the typed one by itself, as far as the user's own words
-  // are concerned. One that he typed once may be a slip, and corrects nothing. What he keeps typing
-  // is none, nor what stands in his dictionary or his contacts.
-  bool MayCorrect(const TypedWord& typed, std::string_view word) const;
+  // Whether the text may take the place of the typed word: not where the user means that.
+  bool MayReplace(const TypedWord& typed, std::string_view text) const;
   // "Harry's" and "first-aid" are right, but "hat's" means "that's", likelier than any hat.
   bool IsMadeOfLikelierWords(std::string_view typed, std::string_view text) const;
-  // Whether small letters are no mere haste: "priyanka", once, of who writes "Priyanka" else.
-  bool MayStaySmall(const TypedWord& typed) const;
-  // Whether it is a word of his own, and no slip for what he typed so often.
-  bool IsMeant(const std::string& word, int32_t times_corrected) const;
-  // Whether no language has it, be it without its capitals.
+  // Whether he has it in his dictionary, or wrote it often enough though no language has it.
   bool IsOwnWord(std::string_view word) const;
   int32_t TimesTyped(std::string_view word) const;
-  int32_t TimesTypedAsName(const TypedWord& typed) const;
-  bool IsWordOfSomeLanguage(std::string_view word) const;
   // In the language where it is the likeliest; infinity when none has it.
   float CostOf(std::string_view word) const;
   float CostInAnyCase(std::string_view word) const;
