@@ -256,7 +256,8 @@ def split_word(keyboard, sentence, vocabulary):
         return []
     i, end = random.Random(sentence).choice(cuts)
     parts = [word[:end] + ' ' + word[end:] if k == i else word for k, word in enumerate(words)]
-    text = write(keyboard, ' '.join(parts) + ' ')
+    text = write(keyboard, ' '.join(parts) + ' ', 'learning')
+    keyboard.do('forget')
     return [(i in kept(sentence, text), words[i], text)]
 
 

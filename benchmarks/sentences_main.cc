@@ -7,6 +7,8 @@
 #include "absl/strings/numbers.h"
 #include "absl/strings/str_split.h"
 #include "inputmethod/keyboard/decoder/bad_word/bad-word-service.h"
+#include "inputmethod/keyboard/decoder/lm/dynamic/dynamic-lm-wrapper.h"
+#include "inputmethod/keyboard/decoder/proto/language-model-descriptor.pb.h"
 #include "inputmethod/keyboard/decoder/runtime5/decoder-assembly.h"
 #include "inputmethod/keyboard/decoder/runtime5/decoders.h"
 #include "testing/files.h"
@@ -22,6 +24,7 @@ constexpr char kUsage[] =
     "tap X Y CHAR   a key; X and Y are -1 for one that the layout does not have\n"
     "pick TEXT      a suggestion\n"
     "learn TEXT     words and phrases of the user's, from what he typed before\n"
+    "forget         all that the keyboard has learnt\n"
     "\n"
     "The fields of a line stand between tabs.\n";
 
@@ -84,12 +87,16 @@ int main(int argc, char** argv) {
   // Each sentence is someone else's.
   fixtures::KeyboardClient client(&decoders, Params(/*learns=*/false));
   const fixtures::TemporaryDirectory user;
-  if (!client.LoadModel("en", argv[1]) || !client.LoadUserHistory("en", user.path() + "/history")) {
+  keyboard::decoder::LanguageModelDescriptor history;
+  history.set_file_path(user.path() + "/history");
+  if (!client.LoadModel("en", argv[1]) || !client.LoadUserHistory("en", history.file_path())) {
     return 1;
   }
 
   for (std::string line; std::getline(std::cin, line);) {
-    if (!Do(absl::StrSplit(line, '\t'), &client)) {
+    if (line == "forget") {
+      keyboard::decoder::lm::DynamicLmWrapper().Clear(history);
+    } else if (!Do(absl::StrSplit(line, '\t'), &client)) {
       std::cerr << "cannot be done: " << line << "\n";
       return 1;
     }

@@ -431,6 +431,9 @@ TEST_F(TypedLinesTest, PassesOverASpaceThatSlippedIntoAWord) {
       {"c u there ", "c u there "},        {"can not ", "can not "}};
   Open(LiteralsPath());
   for (const auto& [keys, text] : kCases) EXPECT_EQ(Type(keys), text);
+  // That "toge" has just been learnt is no reason to keep it.
+  ASSERT_TRUE(client_->LoadUserHistory("en", directory_->path() + "/slipped"));
+  for (const auto& [keys, text] : kCases) EXPECT_EQ(Type(keys), text);
 }
 
 TEST_F(TypedLinesTest, AddsMissingSpacesOnly) {

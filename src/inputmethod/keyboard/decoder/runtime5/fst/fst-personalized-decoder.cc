@@ -295,6 +295,10 @@ std::unique_ptr<fst::FstDecoderResultInterface> FstPersonalizedDecoder::DecodeWi
 
 fst::FstDecoderResultInterface* FstPersonalizedDecoder::DecodeTouchData(
     const TouchData& touch_data, std::string_view context, const DecodeOptions& options) {
+  {
+    WriterMutexLock lock(&mutex_);
+    AddNewWords();
+  }
   return Decode(TouchPointRange(&touch_data), context, options);
 }
 
@@ -416,12 +420,14 @@ void FstPersonalizedDecoder::IncrementTerm(std::string_view lm_path, std::string
   if (!context.empty()) return;  // a word comes and goes with its own count
 
   bool changed = false;
-  if (delta >= 1) {
-    changed = user_words_->AddWord(term, /*is_known=*/!came_or_went);
-  } else if (came_or_went) {
+  if (!came_or_went) {
+    changed = delta >= 1 && user_words_->AddWord(term, /*is_known=*/true);
+  } else if (delta >= 1) {
+    new_words_.emplace_back(term);
+  } else {
     changed = user_words_->RemoveWord(term);
+    changed |= FavourUserWord(term);
   }
-  if (came_or_went) changed |= FavourUserWord(term);
   if (changed) RefreshDecoder();
 }
 
@@ -447,7 +453,19 @@ bool FstPersonalizedDecoder::RemoveTerm(std::string_view lm_path, std::string_vi
 
 void FstPersonalizedDecoder::RefreshDynamicWords() {
   WriterMutexLock lock(&mutex_);
-  if (user_words_ != nullptr && user_words_->AddPendingWords()) RefreshDecoder();
+  if (user_words_ == nullptr) return;
+  AddNewWords();
+  if (user_words_->AddPendingWords()) RefreshDecoder();
+}
+
+void FstPersonalizedDecoder::AddNewWords() {
+  bool changed = false;
+  for (const std::string& word : std::exchange(new_words_, {})) {
+    if (user_words_ == nullptr || !user_models_->ContainsTerm(word)) continue;  // taken back
+    changed |= user_words_->AddWord(word, /*is_known=*/false);
+    changed |= FavourUserWord(word);
+  }
+  if (changed) RefreshDecoder();
 }
 
 // Words
@@ -489,7 +507,7 @@ bool FstPersonalizedDecoder::IsWordInMainLm(std::string_view word) const {
 
 bool FstPersonalizedDecoder::IsWordInVocabulary(std::string_view word) const {
   ReaderMutexLock lock(&mutex_);
-  return words_ != nullptr && words_->IsInVocabulary(word);
+  return words_ != nullptr && (words_->IsInVocabulary(word) || user_models_->ContainsTerm(word));
 }
 
 int32_t FstPersonalizedDecoder::TimesTyped(std::string_view word) const {

@@ -91,7 +91,8 @@ class PersonalizedDecoder {
   virtual std::optional<bool> FlushDynamicLm(std::string_view lm_path) = 0;
 
   // Counts a term after the words of the context, or with a negative `delta` forgets as much. The
-  // n-grams that this one ends with are not counted along. The time is in seconds since 1970.
+  // n-grams that this one ends with are not counted along. The time is in seconds since 1970. What
+  // Decode has begun to read goes on without a new term, until RefreshDynamicWords.
   virtual void IncrementTerm(std::string_view lm_path, std::string_view term,
                              std::string_view context, int32_t delta, int64_t time) = 0;
   virtual int32_t GetTermCount(std::string_view lm_path, std::string_view term,

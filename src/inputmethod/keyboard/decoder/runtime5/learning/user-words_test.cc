@@ -214,19 +214,19 @@ TEST_F(UserWordsTest, LearnsInAModelThatSpellsItsWords) {
 // While the old word and the new one were both counted, the word before them would have seemed to
 // be typed twice, for good.
 TEST_F(UserWordsTest, AWordTypedAnewLeavesThoseBeforeItAlone) {
-  EXPECT_EQ(Type("zorblx help "), "zorblx help ");
+  EXPECT_EQ(Type("zorqax help "), "zorqax help ");
   client_->Backspace();
   client_->Backspace();
   client_->Type("d ");
-  EXPECT_EQ(client_->text(), "zorblx held ");
+  EXPECT_EQ(client_->text(), "zorqax held ");
   EXPECT_EQ(Type("vexplor wrold "), "vexplor world ");
   client_->Backspace();
   client_->Type(" ");
   EXPECT_EQ(client_->text(), "vexplor wrold ");
-  ExpectSaved({{"zorblx", "", 1},
+  ExpectSaved({{"zorqax", "", 1},
                {"help", "", 0},
                {"held", "", 1},
-               {"held", "zorblx", 1},
+               {"held", "zorqax", 1},
                {"vexplor", "", 1},
                {"wrold", "", 1},
                {"wrold", "vexplor", 1},
