@@ -112,7 +112,7 @@ std::optional<float> ModelWords::Cost(std::string_view word) {
 
 bool ModelWords::IsUsual(std::string_view word) {
   const std::optional<float> cost = Cost(word);
-  return cost ? *cost < kUsualWordCost : IsInVocabulary(word);
+  return cost.has_value() && *cost < kUsualWordCost;
 }
 
 bool ModelWords::HasUnknownPieces(std::string_view word) {

@@ -41,8 +41,8 @@ class ModelWords {
   bool CanWrite(std::string_view word);
   // What the word costs without a history; nothing when the model cannot write it.
   std::optional<float> Cost(std::string_view word);
-  // Whether people type the word so often, or the user himself typed it, that the space behind it
-  // was meant.
+  // Whether people type the word so often that the space behind it was meant. That the user has
+  // typed it says little: he may have left such a slip before.
   bool IsUsual(std::string_view word);
   // Whether some piece of the word is in no word of the language.
   bool HasUnknownPieces(std::string_view word);

@@ -431,9 +431,11 @@ TEST_F(TypedLinesTest, PassesOverASpaceThatSlippedIntoAWord) {
       {"c u there ", "c u there "},        {"can not ", "can not "}};
   Open(LiteralsPath());
   for (const auto& [keys, text] : kCases) EXPECT_EQ(Type(keys), text);
-  // That "toge" has just been learnt is no reason to keep it.
+  // That "toge" has just been learnt is no reason to keep it, nor that "mor" was left once.
   ASSERT_TRUE(client_->LoadUserHistory("en", directory_->path() + "/slipped"));
-  for (const auto& [keys, text] : kCases) EXPECT_EQ(Type(keys), text);
+  for (int i = 0; i < 2; ++i) {
+    for (const auto& [keys, text] : kCases) EXPECT_EQ(Type(keys), text);
+  }
 }
 
 TEST_F(TypedLinesTest, AddsMissingSpacesOnly) {
