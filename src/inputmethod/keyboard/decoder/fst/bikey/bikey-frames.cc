@@ -138,11 +138,12 @@ void BikeyModel::ScoreTaps(int first) {
     if (is_space(i)) {
       if (MayHaveSlipped(i)) {
         AddSeparator();
-        // At once, not with the next letter: words that end here end with this span.
-        AddFrame(after_space_, false);
       } else {
         AddWordEnd();
       }
+      // At once, not with the next letter: words that end here end with this span. And behind each
+      // space: several languages go by the frame numbers of one.
+      if (params_.separator_cost() < kImpossible) AddFrame(after_space_, false);
       point_marks_.push_back(point == 0 ? 0 : point_marks_.back());
       continue;
     }

@@ -108,11 +108,15 @@ TEST_F(BikeyModelTest, MakesFramesOfTapsAndGestures) {
   };
   for (const auto& c : kCases) {
     params_.set_separator_cost(c.separator_cost);
-    BikeyModel model = MakeModel();
     const TouchData data = Typed(c.text);
-    EXPECT_FALSE(model.ComputeScores(TouchPointRange(&data), c.incremental));
-    EXPECT_EQ(model.NumFrames(), c.num_frames) << c.text;
-    EXPECT_EQ(PointMarks(model), c.marks) << c.text;
+    // Several languages go by the frame numbers of one, whatever words they know.
+    for (const bool is_usual_word : {false, true}) {
+      BikeyModel model = MakeModel();
+      model.set_is_usual_word([=](std::string_view) { return is_usual_word; });
+      EXPECT_FALSE(model.ComputeScores(TouchPointRange(&data), c.incremental));
+      EXPECT_EQ(model.NumFrames(), c.num_frames) << c.text;
+      EXPECT_EQ(PointMarks(model), c.marks) << c.text;
+    }
   }
 }
 
