@@ -380,12 +380,14 @@ TEST_F(TypedLinesTest, KeepsTheEndOfAUsualWord) {
 TEST_F(TypedLinesTest, AddsAMissingLastLetter) {
   const fixtures::TemporaryDirectory directory;
   fixtures::WriteKeyboardModel(
-      fixtures::BuildKeyboardModel({{"tomorrow", 900}, {"stone", 1}, {"stones", 9000}}, {}, {}),
+      fixtures::BuildKeyboardModel(
+          {{"tomorrow", 900}, {"stone", 1}, {"stones", 9000}, {"Jasmine", 9000}}, {}, {}),
       fixtures::LargeModelParams(), directory.path());
   Open(directory.path());
   for (const auto& [keys, text] :
        {std::pair("tomorro ", "tomorrow "), std::pair("tomorr ", "tomorr "),
-        std::pair("stone ", "stone ")}) {
+        std::pair("stone ", "stone "), std::pair("tomorrow jasmin ", "tomorrow Jasmine "),
+        std::pair("tomorrow Jasmin ", "tomorrow Jasmin ")}) {
     EXPECT_EQ(Type(keys), text);
   }
 }

@@ -549,6 +549,7 @@ bool DecoderResultsResponseUpdater::IsNameMeant() const {
   if (!has_own_capital || is_gesture_ || reference_ == nullptr || typed.find(' ') != typed.npos) {
     return false;
   }
+  if (correction_->ends_with_word_piece()) return true;  // "Jasmin" is no hasty "Jasmine"
 
   const std::string& text = correction_->text();
   const size_t space = text.find(' ');
