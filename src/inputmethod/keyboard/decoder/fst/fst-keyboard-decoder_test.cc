@@ -110,6 +110,17 @@ TEST(FstKeyboardDecoderTest, TapsAndGesturesBecomeWords) {
   }
 }
 
+// Between the two ends of a short way there is no sample.
+TEST(FstKeyboardDecoderTest, AShortGestureReachesTheNextKey) {
+  const fixtures::TemporaryDirectory directory;
+  CHECK(fixtures::WriteKeyboardModel(fixtures::BuildKeyboardModel({{"we", 9}, {"hello", 9}}, {}, {}),
+                                     fixtures::SmallModelParams(), directory.path()));
+  const auto model = FstModel::LoadFromDirectory(directory.path());
+  const auto typist = MakeTypist(*model);
+  const TouchData w_to_edge_of_e = fixtures::GestureAlong({{150, 75}, {190, 75}});
+  EXPECT_EQ(Best(typist->Type(w_to_edge_of_e), 1), std::vector<std::string>{"we"});
+}
+
 TEST(FstKeyboardDecoderTest, LetterByLetterIsAsGoodAsAtOnce) {
   const auto typist = MakeTypist();
   const auto other = MakeTypist();  // on the same model

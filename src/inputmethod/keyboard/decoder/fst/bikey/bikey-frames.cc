@@ -156,7 +156,12 @@ void BikeyModel::ScoreTaps(int first) {
 void BikeyModel::ScoreGesture(int first) {
   const bool is_finished = !touches_->IsGestureInProgress();
   const int last = touches_->size() - 1;
-  for (int i = first; i <= last; ++i) AddGesturePoint(i, i == 0 || (i == last && is_finished));
+  for (int i = first; i <= last; ++i) {
+    const bool at_end = i == 0 || (i == last && is_finished);
+    // The next key is entered between the ends, where a short way, as in "we", may have no sample.
+    if (i == 1 && at_end) AddGesturePoint(i, false);
+    AddGesturePoint(i, at_end);
+  }
   if (!is_finished) return;
   AddFrame(first_separator_, true);
   AddFrame(free_, true);
