@@ -145,7 +145,6 @@ class ScriptedLanguage : public keyboard::decoder::PersonalizedDecoder {
     }
     return scores;
   }
-  float GainByHabit(std::string_view, std::string_view) override { return 0; }
   bool GetWordFeatures(std::string_view) override { return false; }
   bool PredictPunctuation(std::string_view) override { return false; }
 

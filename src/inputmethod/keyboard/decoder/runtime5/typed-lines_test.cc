@@ -239,15 +239,14 @@ TEST_F(TypedLinesTest, AHabitCorrectsNoOtherWord) {
   Open(LiteralsPath());
   ASSERT_TRUE(client_->LoadUserHistory("en", directory_->path() + "/habits"));
   const std::pair<const char*, const char*> kCases[] = {
-      {"your email ", "your mail "},    {"please bring ", "please ring "},
-      {"in fact ", "in fat "},          {"and we're late ", "and were "},
-      {"now he'll come ", "now hell "}, {"then we'll see ", "then well done "}};
+      {"your email ", "your mail "}, {"please bring ", "please ring "}, {"in fact ", "in fat "}};
   for (const auto& [habit, text] : kCases) {
     for (int i = 0; i < 3; ++i) EXPECT_EQ(Type(habit), habit);
     EXPECT_EQ(Type(text), text);
   }
-  // An apostrophe that is missing comes all the same.
-  EXPECT_EQ(Type("i think were going "), "I think we're going ");
+  // But an apostrophe that he typed before comes by itself.
+  EXPECT_EQ(Type("and we're late "), "and we're late ");
+  EXPECT_EQ(Type("and were late "), "and we're late ");
 }
 
 // Nor does one put an apostrophe into a word that needs none.

@@ -542,34 +542,21 @@ LmScores FstPersonalizedDecoder::ScoreWithLm(std::string_view context,
   for (const LmScoreRequest& request : requests) {
     scores.emplace_back(request.lm_names.size(), -std::numeric_limits<float>::infinity());
   }
+  if (model_ == nullptr || model_->params().lm_type() != fst::WORD_LM) return scores;
   const lm::DynamicLmManager::Hold hold(*user_models_);
-  LmScorer* const scorer = ScorerAfter(context);
-  if (scorer == nullptr) return scores;
-  for (size_t i = 0; i < requests.size(); ++i) {
-    const std::vector<float> found = scorer->Score(requests[i].text);
-    for (size_t j = 0; j < requests[i].lm_names.size(); ++j) {
-      const int32_t index = scorer->IndexOf(requests[i].lm_names[j]);
-      if (index >= 0) scores[i][j] = found[index];
-    }
-  }
-  return scores;
-}
-
-LmScorer* FstPersonalizedDecoder::ScorerAfter(std::string_view context) {
-  if (model_ == nullptr || model_->params().lm_type() != fst::WORD_LM) return nullptr;
   if (scorer_ == nullptr) {
     scorer_ = std::make_unique<LmScorer>(model_path_, model_.get(), words_->symbols(),
                                          stack_ == nullptr ? nullptr : stack_->user_models);
   }
   scorer_->SetContext(context);
-  return scorer_.get();
-}
-
-float FstPersonalizedDecoder::GainByHabit(std::string_view context, std::string_view word) {
-  WriterMutexLock lock(&mutex_);
-  const lm::DynamicLmManager::Hold hold(*user_models_);
-  LmScorer* const scorer = ScorerAfter(context);
-  return scorer == nullptr ? 0 : scorer->GainByHabit(word);
+  for (size_t i = 0; i < requests.size(); ++i) {
+    const std::vector<float> found = scorer_->Score(requests[i].text);
+    for (size_t j = 0; j < requests[i].lm_names.size(); ++j) {
+      const int32_t index = scorer_->IndexOf(requests[i].lm_names[j]);
+      if (index >= 0) scores[i][j] = found[index];
+    }
+  }
+  return scores;
 }
 
 bool FstPersonalizedDecoder::GetWordFeatures(std::string_view word) {

@@ -81,7 +81,6 @@ class FstPersonalizedDecoder : public PersonalizedDecoder {
   std::optional<float> SegmentWord(std::string_view word) override;
   LmScores ScoreWithLm(std::string_view context,
                        const std::vector<LmScoreRequest>& requests) override;
-  float GainByHabit(std::string_view context, std::string_view word) override;
   bool GetWordFeatures(std::string_view word) override;
   bool PredictPunctuation(std::string_view text) override;
 
@@ -101,8 +100,6 @@ class FstPersonalizedDecoder : public PersonalizedDecoder {
   // False without a model or a layout, and when the model cannot be decoded with.
   bool TryInitializeDecoder() REQUIRES(mutex_);
   void ApplyAdaptationScale() REQUIRES(mutex_);
-  // Ready for words behind the context; null for a model that is not made of words.
-  LmScorer* ScorerAfter(std::string_view context) REQUIRES(mutex_);
   // Lets the search know that the user's words have changed.
   void RefreshDecoder() REQUIRES(mutex_);
   // Where the model has room for that, its words are likelier while one of the user's models has

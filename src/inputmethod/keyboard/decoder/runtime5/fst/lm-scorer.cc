@@ -70,7 +70,12 @@ std::vector<float> LmScorer::Score(std::string_view text) {
   std::vector<float> scores(1 + num_user_models, kUnknown);
   if (ContainsSpace(text) || CountZeroWidthSpaceSegments(text) != 1) return scores;
   const std::string word = RemoveZeroWidthSpaces(text);
-  scores[0] = ScoreInMainModel(word);
+  const int64_t main_label = model_.lm_symbols()->Find(word);
+  if (main_label > 0 && main_state_ != ::fst::kNoStateId) {
+    float cost = context_cost_;
+    lm_state_.NextState(main_label, main_state_, &cost);
+    scores[0] = context_cost_ - cost;
+  }
   if (user_models_ == nullptr) return scores;
   const std::vector<float> costs =
       user_models_->Costs(user_state_, word_symbols_.Find(word), -scores[0]);
@@ -78,24 +83,6 @@ std::vector<float> LmScorer::Score(std::string_view text) {
     if (costs[i] != speech_decoder::kNoScore) scores[i + 1] = -costs[i];
   }
   return scores;
-}
-
-float LmScorer::ScoreInMainModel(const std::string& word) {
-  const int64_t label = model_.lm_symbols()->Find(word);
-  if (label <= 0 || main_state_ == ::fst::kNoStateId) return kUnknown;
-  float cost = context_cost_;
-  lm_state_.NextState(label, main_state_, &cost);
-  return context_cost_ - cost;
-}
-
-float LmScorer::GainByHabit(std::string_view text) {
-  const std::string word(text);
-  const float main_cost = -ScoreInMainModel(word);
-  if (user_models_ == nullptr || main_cost == -kUnknown) return 0;
-  float cost = main_cost;
-  int32_t next_state;
-  user_models_->components()->Rescore(user_state_, word_symbols_.Find(word), &cost, &next_state);
-  return main_cost - cost;
 }
 
 }  // namespace decoder

@@ -29,14 +29,10 @@ class LmScorer {
 
   // One score for each model, where IndexOf says.
   std::vector<float> Score(std::string_view text);
-  // By how much the user's own models make the word cheaper than it is in the main model alone.
-  float GainByHabit(std::string_view word);
   // -1 for an unknown model.
   int32_t IndexOf(std::string_view model_name) const;
 
  private:
-  float ScoreInMainModel(const std::string& word);
-
   const fst::FstModel& model_;
   const speech::AugmentedSymbolTable& word_symbols_;
   DynamicLmRescoringModel* const user_models_;

@@ -124,8 +124,6 @@ class PersonalizedDecoder {
   virtual std::optional<float> SegmentWord(std::string_view word) = 0;
   virtual LmScores ScoreWithLm(std::string_view context,
                                const std::vector<LmScoreRequest>& requests) = 0;
-  // By how much the user's own models make a word of the main model cheaper behind the context.
-  virtual float GainByHabit(std::string_view context, std::string_view word) = 0;
   // Whether some piece of the word is in no word of the language: it is mistyped rather than new.
   virtual bool GetWordFeatures(std::string_view word) = 0;
   // Whether the text ends with a punctuation mark that may be predicted.

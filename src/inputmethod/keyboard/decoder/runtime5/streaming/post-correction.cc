@@ -279,8 +279,6 @@ PostCorrection::TypedWord PostCorrection::MakeTypedWord(const TextSpan& span) co
 }
 
 struct PostCorrection::Edit {
-  const InputContext& context;
-  int index;  // of the typed word's span
   const TypedWord& typed;
   std::string_view word;
   std::string lower_word;
@@ -297,7 +295,6 @@ struct PostCorrection::ScoreChange {
   }
 
   float delta = 0;
-  float lm_delta = 0;  // of the words themselves, not of what was typed for them
   int64_t reasons = 0;
 };
 
@@ -318,23 +315,19 @@ void PostCorrection::ApplyEditPenalties(const InputContext& context,
     const int index = in_.run_start + it.count_before(AlignmentEntry::ALIGNMENT_SPANS);
     if (it.words() == 0 || index >= context.spans_size()) continue;
     if (context.spans(index).is_separator()) continue;
-    const Edit edit = {context,
-                       index,
-                       typed_words[index - in_.run_start],
-                       it.text(),
-                       in_.language_utils.ToLowerCase(it.text()),
-                       candidate->locale_id()};
+    const Edit edit = {typed_words[index - in_.run_start], it.text(),
+                       in_.language_utils.ToLowerCase(it.text()), candidate->locale_id()};
     PriceEdit(edit, &change);
     if (it.spans() > 1 && !MayJoin(context, index, index + it.spans(), it.text())) {
       candidate->set_no_autocorrect(true);
     }
   }
   if ((change.reasons & kNearShiftKey) != 0) candidate->set_skip_autocorrect_validation(true);
-  AddScores(change.lm_delta, change.delta, change.reasons, candidate);
+  AddScores(0, change.delta, change.reasons, candidate);
 }
 
 void PostCorrection::PriceEdit(const Edit& edit, ScoreChange* change) const {
-  const auto& [context, index, typed, word, lower_word, locale_id] = edit;
+  const auto& [typed, word, lower_word, locale_id] = edit;
   PersonalizedDecoder& decoder = in_.decoders.Get(locale_id);
   const fst::FstModelParams& params = decoder.GetFstModelParams();
   const bool is_letter = typed.letters.size() == 1;
@@ -356,8 +349,6 @@ void PostCorrection::PriceEdit(const Edit& edit, ScoreChange* change) const {
                                    : params.span_change_penalty());
   }
   if (!is_letter && connectors > 0) {
-    // Who often writes "I'll" may be ill all the same: his habits put no apostrophe there.
-    change->lm_delta -= decoder.GainByHabit(GetTextWithSentenceMarkers(context, index), word);
     change->Charge(kInsertedConnectors, params.connector_insertion_penalty());
   }
   if (has_capitals && typed.text == typed.lower_case && !typed.text.empty() && !typed.is_guess) {
