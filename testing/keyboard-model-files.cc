@@ -91,7 +91,7 @@ FstModelParams LargeModelParams(const ModelExtras& extras) {
   params.set_case_change_penalty_in_vocab(1.5);  // "may" and "May"
   // Completions are there to be picked: a space takes none, unless only the last letter is missing.
   params.set_tap_completion_cost(8);
-  for (const float gap : {0, 100}) {
+  for (const float gap : {3, 100}) {
     params.mutable_autocorrection_criteria()->add_min_score_gap_by_length(gap);
   }
 
