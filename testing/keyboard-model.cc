@@ -449,8 +449,8 @@ KeyboardModel BuildKeyboardModel(const std::vector<WordCount>& words,
 
   KeyboardModel model;
   std::vector<int32_t> labels = SetLexicon(lexicon, outputs, &model);
-  if (extras.user_words) {  // characters that words may have and no key types
-    for (const char* character : {"'", "-"}) {
+  if (extras.user_words) {  // characters that words and mail addresses may have and no key types
+    for (const char character : std::string_view("'-@._+0123456789")) {
       model.word_symbols.AddSymbol(std::string(kCharPrefix) + character);
     }
   }

@@ -14,6 +14,7 @@ import keyboard.decoder.KeyboardDecoder.DecodedCandidate;
 import keyboard.decoder.KeyboardDecoder.DecoderExperimentParams;
 import keyboard.decoder.KeyboardDecoder.DecoderExperimentParamsRequest;
 import keyboard.decoder.KeyboardDecoder.DecoderRequestMetadata;
+import keyboard.decoder.KeyboardDecoder.ExperimentValues;
 import keyboard.decoder.KeyboardDecoder.KeyPressRequest;
 import keyboard.decoder.KeyboardDecoder.KeyPressResponse;
 import keyboard.decoder.KeyboardDecoder.KeyboardDecoderParamsRequest;
@@ -146,6 +147,7 @@ final class Keyboard {
     return KeyboardRuntimeParams.newBuilder()
         .setAutoCorrection(true)
         .setUserHistoryLearning(true)
+        .setExperimentValues(ExperimentValues.newBuilder().setLearnEmailAddresses(true))
         .setUserPrefPredictions(true)
         .setAutoCapitalization(true)
         .setCapsMode(KeyboardRuntimeParams.CapsMode.CAPS_MODE_SENTENCES)

@@ -57,7 +57,12 @@ final class KeyboardTest {
       boolean isKnown = keyboard.suggestedTexts().contains("grandma");
       Tests.expect(start == 1, isKnown, "a pair of words, start " + start);
       keyboard.openField("");
+      keyboard.type("see you anna");
+      isKnown = keyboard.suggestedTexts().contains("anna.fox@example.com");
+      Tests.expect(start == 1, isKnown, "an address, start " + start);
+      keyboard.openField("");
       keyboard.type("pizza grandma ");
+      keyboard.type("anna.fox@example.com ");
     }
   }
 
