@@ -399,7 +399,8 @@ TEST_F(TypedLinesTest, KeepsWhatIsMadeOfWords) {
                                             {"time", 50000}, {"Turkey", 5000}, {"tome", 50},
                                             {"year", 5000},  {"don't", 5000}};
   for (const char* word : {"Harry", "Garry's", "Ben's", "hit", "Don", "first", "aid", "first-aim",
-                           "first-time", "turkey", "Turkey's", "gear", "first-year"}) {
+                           "first-time", "turkey", "Turkey's", "gear", "first-year", "arte",
+                           "dell'arto", "e"}) {
     words.push_back({word, 500});
   }
   fixtures::WriteKeyboardModel(fixtures::BuildKeyboardModel(words, {}, extras),
@@ -410,6 +411,8 @@ TEST_F(TypedLinesTest, KeepsWhatIsMadeOfWords) {
       {"it is Harry's ", "it is Harry's "},
       {"it is harry's ", "it is harry's "},
       {"it is Garty's ", "it is Garry's "},
+      {"it is Garry'e ", "it is Garry's "},
+      {"it is dell'arte ", "it is dell'arte "},
       {"it is's ", "it it's "},
       {"it hit's ", "it it's "},
       {"it don's ", "it don't "},

@@ -231,9 +231,11 @@ bool PostCorrection::MayReplace(const TypedWord& typed, std::string_view text) c
 
 bool PostCorrection::IsMadeOfLikelierWords(std::string_view typed, std::string_view text) const {
   absl::string_view stem = Sv(typed);
-  if (!absl::ConsumeSuffix(&stem, "'s") && !absl::StrContains(stem, '-')) return false;
+  if (!absl::ConsumeSuffix(&stem, "'s") && stem.find_first_of("'-") == stem.npos) return false;
   float cost = 0;  // of the rarest one
-  for (const absl::string_view part : absl::StrSplit(stem, '-')) {
+  for (absl::string_view part : absl::StrSplit(stem, '-')) {
+    const size_t start = part.rfind('\'') + 1;  // "arte" in "dell'arte", not "ll" in "we'll"
+    if (start + 2 < part.size()) part.remove_prefix(start);
     cost = std::max(cost, CostInAnyCase(StdSv(part)));
   }
   return cost >= kOwnWordCost && cost < kInfinity && cost <= CostOf(text);

@@ -70,7 +70,7 @@ class PostCorrection {
 
   // Whether the text may take the place of the typed word: not where the user means that.
   bool MayReplace(const TypedWord& typed, std::string_view text) const;
-  // "Harry's" and "first-aid" are right, but "hat's" means "that's", likelier than any hat.
+  // "Harry's", "first-aid", "l'arte" are right, but "hat's" means "that's", likelier than any hat.
   bool IsMadeOfLikelierWords(std::string_view typed, std::string_view text) const;
   // Whether he has it in his dictionary, or wrote it often enough though no language has it.
   bool IsOwnWord(std::string_view word) const;
