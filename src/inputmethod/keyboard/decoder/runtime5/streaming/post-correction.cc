@@ -410,8 +410,9 @@ bool PostCorrection::MaybePostCorrect(const InputContext& context,
   const int end = context.end_of_composing_span_index();
   for (int i = std::max(0, end - in_.decoders.StreamingWindow() - 1); i < end; ++i) {
     const TextSpan& span = context.spans(i);
-    if (span.has_deleted_span() || span.source() == TextSpan::USER_EDIT ||
-        span.source() == TextSpan::REVERT) {
+    // The space before a word remembers the correction that was deleted there.
+    if (span.has_deleted_span() || GetDeletedSpanBefore(context, i) != nullptr ||
+        span.source() == TextSpan::USER_EDIT || span.source() == TextSpan::REVERT) {
       VLOG(2) << "No post correction: user edited span";
       return false;
     }

@@ -93,6 +93,8 @@ TEST_F(PostCorrectionTest, CorrectsEarlierWordsUnlessSomethingSpeaksAgainstIt) {
       {"edited", [](Typed& t) { t.teh->set_source(TextSpan::USER_EDIT); }, false},
       {"reverted", [](Typed& t) { t.teh->set_source(TextSpan::REVERT); }, false},
       {"deleted from", [](Typed& t) { t.teh->mutable_deleted_span(); }, false},
+      {"deleted and typed again",
+       [](Typed& t) { t.context.mutable_spans(1)->mutable_deleted_span(); }, false},
       {"the last word edited", [](Typed& t) { t.mat->set_source(TextSpan::USER_EDIT); }, false},
       {"edited before", [](Typed& t) { t.context.mutable_spans(1)->set_source(TextSpan::REVERT); },
        true},
