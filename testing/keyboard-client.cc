@@ -57,6 +57,7 @@ KeyboardRuntimeParams UsualRuntimeParams() {
   KeyboardRuntimeParams params;
   params.set_auto_correction(true);
   params.set_user_history_learning(true);
+  params.mutable_experiment_values()->set_learn_email_addresses(true);
   params.set_user_pref_predictions(true);
   params.set_auto_space_after_suggestion(true);
   params.set_quotation_mark_spacing(true);
