@@ -347,7 +347,21 @@ void StreamingDecoder::AddLiteralHypothesis(const InputContext& context,
       std::any_of(hypotheses->begin(), hypotheses->end(), EndsInLiteral)) {
     return;
   }
-  const FstDecoderHypothesis& top = hypotheses->front();
+  // What the earlier words cost, where a hypothesis has them: others have cheaper ones there.
+  std::vector<std::string> earlier;
+  for (int i = run_.start(); i < context.start_of_composing_span_index(); ++i) {
+    const TextSpan& span = context.spans(i);
+    if (!span.is_separator()) earlier.push_back(language_utils_->ToLowerCase(span.text()));
+  }
+  const auto has_earlier_words = [&](const FstDecoderHypothesis& hypothesis) {
+    return hypothesis.alignment.size() > earlier.size() &&
+           std::equal(earlier.begin(), earlier.end(), hypothesis.alignment.begin(),
+                      [&](const std::string& text, const HypothesisAlignment& word) {
+                        return text == language_utils_->ToLowerCase(word.text);
+                      });
+  };
+  const auto found = std::find_if(hypotheses->begin(), hypotheses->end(), has_earlier_words);
+  const FstDecoderHypothesis& top = found == hypotheses->end() ? hypotheses->front() : *found;
   if (top.alignment.empty()) return;
   int id = active_locale_id_ != 0 ? active_locale_id_ : top.decoder_index;
   if (id < 1 || id > decoders_.size()) id = 1;
