@@ -14,7 +14,6 @@ import itertools
 import json
 import math
 import multiprocessing.pool
-import os
 import pathlib
 import random
 import re
@@ -235,8 +234,8 @@ def pick_words(keyboard, sentence):
     return pressed
 
 
-def write(keyboard, text, *field):
-    keyboard.do('open', *field)
+def write(keyboard, text):
+    keyboard.do('open')
     for c in text:
         keyboard.tap(c)
     return keyboard.text
@@ -256,8 +255,7 @@ def split_word(keyboard, sentence, vocabulary):
         return []
     i, end = random.Random(sentence).choice(cuts)
     parts = [word[:end] + ' ' + word[end:] if k == i else word for k, word in enumerate(words)]
-    text = write(keyboard, ' '.join(parts) + ' ', 'learning')
-    keyboard.do('forget')
+    text = write(keyboard, ' '.join(parts) + ' ')
     return [(i in kept(sentence, text), words[i], text)]
 
 
@@ -300,7 +298,7 @@ def teach_names(keyboard, names):
     """Answers with those that were corrected. The user has taken that back."""
     corrected = []
     for name in names:
-        if not stands(name, write(keyboard, f'I saw {name} ', 'learning')):
+        if not stands(name, write(keyboard, f'I saw {name} ')):
             corrected.append(name)
             for c in '\b today ':
                 keyboard.tap(c)
@@ -317,9 +315,9 @@ def kept(wanted, text):
     return {block.a + i for block in blocks for i in range(block.size)}
 
 
-def measure(typed, learnt, misspellings, vocabulary, run, on_all, report):
-    """`run` calls a function with a keyboard and each of a list, `on_all` with each keyboard. `learnt`
-    is what the user typed before, where he did; `report` gets what came out wrong."""
+def measure(typed, learnt, misspellings, vocabulary, run, report):
+    """`run` calls a function with a keyboard and each of a list. `learnt` is what the user typed
+    before, where he did; `report` gets what came out wrong."""
     def show(row, percent):
         print(f'{row:<66}{percent:6.2f} %', flush=True)
 
@@ -352,14 +350,17 @@ def measure(typed, learnt, misspellings, vocabulary, run, on_all, report):
     show(row, 100 - percent_wrong(row, sum(outcomes, [])))
 
     some = typed[:len(typed) // 2]
-    for user in '', ', by who has words of his own':
-        if user:
-            on_all(lambda keyboard: [keyboard.do('learn', sentence) for sentence in learnt])
-        pressed = sum(run(pick_words, some))
+    for user, history in ('', []), (', by who has words of his own', learnt):
+        def remember(keyboard):
+            for sentence in history:
+                keyboard.do('learn', sentence)
+
+        pressed = sum(run(pick_words, some, remember))
         show('keys saved by picking among three' + user,
              100 - 100 * pressed / sum(len(s) + 1 for s in some))
 
-        corrected = run(lambda keyboard, pair: correct_word(keyboard, pair[0]), misspellings)
+        corrected = run(lambda keyboard, pair: correct_word(keyboard, pair[0]), misspellings,
+                        remember)
         outcomes = [(text.lower() == right, wrong, right, text)
                     for (wrong, right), text in zip(misspellings, corrected)]
         show('misspellings that a space corrects' + user,
@@ -370,9 +371,10 @@ def measure(typed, learnt, misspellings, vocabulary, run, on_all, report):
     show(row, 100 - percent_wrong(row, sum(outcomes, [])))
 
     names = [name for name in NAMES if not {name, name.lower()} & vocabulary.keys()]
-    [names, *_] = on_all(lambda keyboard: teach_names(keyboard, names))
-    pairs = [(name, sentence.replace('NAME', name)) for name in names for sentence in ABOUT_NAMES]
-    texts = run(lambda keyboard, pair: write(keyboard, pair[1]), pairs)
+    [corrected] = run(teach_names, [names])
+    pairs = [(name, sentence.replace('NAME', name)) for name in corrected for sentence in ABOUT_NAMES]
+    texts = run(lambda keyboard, pair: write(keyboard, pair[1]), pairs,
+                lambda keyboard: teach_names(keyboard, names))
     outcomes = [(stands(name, text), name, text) for (name, _), text in zip(pairs, texts)]
     row = 'names that the user has taken back once: changed again'
     show(row, percent_wrong(row, outcomes))
@@ -400,25 +402,26 @@ def main():
     counted, typed = split_text(documents, part)
     model, words, known = make_model(build, counted, spoken, misspellings)
 
-    keyboards = [Keyboard(build, model) for _ in range(os.cpu_count())]
+    # On any machine as many, since each learns what it types.
+    keyboards = [Keyboard(build, model) for _ in range(8)]
     pool = multiprocessing.pool.ThreadPool(len(keyboards))
 
-    def run(function, items):
-        def call(item):
-            keyboard = keyboards.pop()
-            try:
-                return function(keyboard, item)
-            finally:
-                keyboards.append(keyboard)
-        return pool.map(call, items, chunksize=1)
+    def run(function, items, prepare=lambda keyboard: None):
+        """All begin with an empty history."""
+        def type_share(i):
+            keyboards[i].do('forget')
+            prepare(keyboards[i])
+            return [function(keyboards[i], item) for item in items[i::len(keyboards)]]
 
-    def on_all(function):
-        return pool.map(function, list(keyboards), chunksize=1)
+        answers = [None] * len(items)
+        for i, share in enumerate(pool.map(type_share, range(len(keyboards)), chunksize=1)):
+            answers[i::len(keyboards)] = share
+        return answers
 
     pairs = [(wrong, right.lower()) for wrong, right in misspellings.items()
              if right.lower() in known and wrong not in known]
     with open(build / 'sentences.txt', 'w') as report:
-        measure(typed[:400], typed[400:1400], pairs, words, run, on_all, report)
+        measure(typed[:400], typed[400:1400], pairs, words, run, report)
     print(f'What came out wrong stands in {report.name}')
 
 

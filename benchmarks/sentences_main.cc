@@ -20,7 +20,6 @@ constexpr char kUsage[] =
     "usage: sentences_benchmark MODEL\n"
     "\n"
     "open           an empty text field\n"
-    "open learning  the same, and the keyboard learns what is typed there\n"
     "tap X Y CHAR   a key; X and Y are -1 for one that the layout does not have\n"
     "pick TEXT      a suggestion\n"
     "learn TEXT     words and phrases of the user's, from what he typed before\n"
@@ -28,16 +27,15 @@ constexpr char kUsage[] =
     "\n"
     "The fields of a line stand between tabs.\n";
 
-keyboard::decoder::KeyboardRuntimeParams Params(bool learns) {
+keyboard::decoder::KeyboardRuntimeParams Params() {
   auto params = fixtures::UsualRuntimeParams();
-  params.set_user_history_learning(learns);
   params.set_auto_capitalization(true);
   params.set_caps_mode(keyboard::decoder::KeyboardRuntimeParams::CAPS_MODE_SENTENCES);
   return params;
 }
 
 void Learn(const std::string& text, fixtures::KeyboardClient* client) {
-  auto params = Params(/*learns=*/true);
+  auto params = Params();
   params.set_auto_correction(false);
   client->SetParams(params);
   client->OpenField();
@@ -46,13 +44,11 @@ void Learn(const std::string& text, fixtures::KeyboardClient* client) {
   client->set_suggests(true);
   client->Suggest();
   client->OpenField();
-  client->SetParams(Params(/*learns=*/false));
+  client->SetParams(Params());
 }
 
 bool Do(const std::vector<std::string>& action, fixtures::KeyboardClient* client) {
   if (action[0] == "open") {
-    const bool learns = action.size() == 2;
-    if (learns != client->sent_params().user_history_learning()) client->SetParams(Params(learns));
     client->OpenField();
     return true;
   }
@@ -84,8 +80,7 @@ int main(int argc, char** argv) {
   keyboard::decoder::Decoders decoders;
   keyboard::decoder::bad_word::BadWordServiceDelegator bad_words;
   CreateDecoderSession(fixtures::SessionParams({"en"}), &decoders, &bad_words);
-  // Each sentence is someone else's.
-  fixtures::KeyboardClient client(&decoders, Params(/*learns=*/false));
+  fixtures::KeyboardClient client(&decoders, Params());
   const fixtures::TemporaryDirectory user;
   keyboard::decoder::LanguageModelDescriptor history;
   history.set_file_path(user.path() + "/history");
