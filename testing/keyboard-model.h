@@ -13,6 +13,7 @@
 
 #include "speech/portable/fst/compact_olabel_lookahead_fst.h"
 #include "testing/files.h"
+#include "testing/word-counts.h"
 
 namespace keyboard::decoder::fst {
 class FstModel;
@@ -20,19 +21,6 @@ class FstModelParams;
 }  // namespace keyboard::decoder::fst
 
 namespace fixtures {
-
-// How often a word was seen.
-struct WordCount {
-  std::string word;
-  double count = 0;
-};
-
-// How often a word followed another; `first` is "<S>" for the start of a sentence.
-struct PairCount {
-  std::string first;
-  std::string second;
-  double count = 0;
-};
 
 // A small English keyboard model in memory: a lexicon from key pairs to words, made for lookahead,
 // and a back-off bigram language model over the lexicon's word labels.
@@ -107,15 +95,6 @@ bool WriteKeyboardModel(const KeyboardModel& model, const std::string& directory
 std::unique_ptr<keyboard::decoder::fst::FstModel> AddNetworks(
     const KeyboardModel& model, const keyboard::decoder::fst::FstModelParams& params);
 
-// The 18 words and 8 pairs that most tests need: "hello world", "good night" and their neighbours.
-const std::vector<WordCount>& SmallWordCounts();
-const std::vector<PairCount>& SmallPairCounts();
-
-// Made-up words whose counts fall as those of a language do, and pairs between them. The same
-// arguments always give the same model.
-void GenerateCounts(int num_words, int num_pairs, std::vector<WordCount>* words,
-                    std::vector<PairCount>* pairs);
-
 // Key labels: 0 for none, `kSilence` for the pause after a word, then one for each letter.
 inline constexpr int32_t kSilence = 10;
 inline constexpr int32_t kEndOfLetters = 37;
@@ -135,13 +114,8 @@ int32_t KeyPairLabel(int32_t previous, int32_t key);
 // The input labels of words, each with a space behind it.
 std::vector<int32_t> KeyPairLabels(const std::vector<std::string>& words);
 
-// The steps of BuildKeyboardModel. Words are numbered from 1 in the order given.
+// The first step of BuildKeyboardModel. Words are numbered from 1 in the order given.
 fst::StdVectorFst BuildLexicon(const std::vector<std::string>& words);
-// `labels` holds the label of each word; pairs with other words are left out.
-fst::StdVectorFst BuildBigramModel(const std::vector<WordCount>& words,
-                                   const std::vector<PairCount>& pairs,
-                                   const std::vector<int32_t>& labels);
-
 }  // namespace fixtures
 
 #endif  // TESTING_KEYBOARD_MODEL_H_

@@ -3,17 +3,22 @@
 #include <fst/vector-fst.h>
 #include <gtest/gtest.h>
 
-#include "testing/keyboard-model.h"
+#include <numeric>
+#include <vector>
+
+#include "testing/word-counts.h"
 
 namespace speech {
 namespace {
 
 TEST(NgramFstStateTest, WalksWordsAndBacksOff) {
-  const auto model =
-      fixtures::BuildKeyboardModel(fixtures::SmallWordCounts(), fixtures::SmallPairCounts());
-  const int32_t good = model.Label("good"), night = model.Label("night"), the = model.Label("the");
+  const auto& words = fixtures::SmallWordCounts();
+  std::vector<int32_t> labels(words.size());
+  std::iota(labels.begin(), labels.end(), 1);
+  const auto lm = fixtures::BuildBigramModel(words, fixtures::SmallPairCounts(), labels);
+  constexpr int32_t the = 1, good = 5, night = 12;
   for (bool output : {false, true}) {
-    NgramFstState state(*model.lm, output);
+    NgramFstState state(lm, output);
     ASSERT_TRUE(state.IsValid());
     const int32_t after_good = state.GetState({good}, true);
     EXPECT_GT(after_good, 1);
