@@ -20,7 +20,7 @@ namespace {
 constexpr char kUsage[] =
     "usage: model [--literals] [--user-words] [--defaults] [--networks] WORDS PAIRS MODEL\n"
     "\n"
-    "WORDS  lines of word<TAB>count\n"
+    "WORDS  lines of word<TAB>count; words are made of letters of any alphabet, \"'\" and \"-\"\n"
     "PAIRS  lines of word<TAB>word<TAB>count; the first word is <S> for a sentence start\n"
     "MODEL  the model directory to write; with --networks, the file\n"
     "\n"
@@ -116,7 +116,7 @@ int main(int argc, char** argv) {
       with_defaults ? fixtures::SmallModelParams() : fixtures::LargeModelParams(extras);
   const fixtures::KeyboardModel model = fixtures::BuildKeyboardModel(words, pairs, extras);
   if (model.lm->NumArcs(0) == 0) {
-    std::cerr << arguments[0] << ": no word that the letters a to z can type\n";
+    std::cerr << arguments[0] << ": no word that is made of letters and has a count\n";
     return 1;
   }
   std::error_code error;
@@ -128,7 +128,7 @@ int main(int argc, char** argv) {
   const size_t left_out = words.size() - model.lm->NumArcs(0);
   if (left_out > 0) {
     std::cerr << "; " << left_out
-              << " lines left out: seen before, without a count, or not typed with a to z";
+              << " lines left out: seen before, without a count, or not made of letters";
   }
   std::cerr << "\n";
 }

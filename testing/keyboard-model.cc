@@ -12,9 +12,11 @@
 #include "absl/container/flat_hash_map.h"
 #include "absl/strings/str_join.h"
 #include "base/logging.h"
+#include "inputmethod/keyboard/decoder/base/base-form.h"
 #include "inputmethod/keyboard/decoder/fst/proto/syllable-set.pb.h"
 #include "speech/decoder2/key_pair_labels.h"
 #include "testing/syllables.h"
+#include "util/utf8/utf8.h"
 
 namespace fixtures {
 namespace {
@@ -26,7 +28,7 @@ using Arc = fst::StdArc;
 std::vector<WordCount> TypableWords(const std::vector<WordCount>& words) {
   std::map<std::string, double> counts;
   for (const WordCount& w : words) {
-    if (w.count > 0 && !KeysOfWord(w.word).empty()) counts[w.word] += w.count;
+    if (w.count > 0 && IsMadeOfLetters(w.word)) counts[w.word] += w.count;
   }
   std::vector<WordCount> sorted;
   for (const auto& [word, count] : counts) sorted.push_back({word, count});
@@ -38,24 +40,41 @@ std::vector<WordCount> TypableWords(const std::vector<WordCount>& words) {
 constexpr int kRoot = 0;
 constexpr int kAfterWord = 1;
 
-fst::StdVectorFst EmptyLexicon() {
-  fst::StdVectorFst lexicon;
-  lexicon.AddStates(2);
-  lexicon.SetStart(kRoot);
-  for (const int state : {kRoot, kAfterWord}) lexicon.SetFinal(state, Arc::Weight::One());
-  return lexicon;
-}
+// A lexicon that is being made.
+class Lexicon {
+ public:
+  explicit Lexicon(const WordKeys& keys) : keys_(keys) {
+    fst_.AddStates(2);
+    fst_.SetStart(kRoot);
+    for (const int state : {kRoot, kAfterWord}) fst_.SetFinal(state, Arc::Weight::One());
+  }
 
-void BeginWord(int32_t key, int32_t output, int to, fst::StdVectorFst* lexicon) {
-  lexicon->AddArc(kRoot, Arc(KeyPairLabel(0, key), output, 0, to));
-  lexicon->AddArc(kAfterWord, Arc(KeyPairLabel(kSilence, key), output, 0, to));
-}
+  int AddState() { return fst_.AddState(); }
+  int NumStates() const { return fst_.NumStates(); }
+  void AddArc(int from, int32_t input, int32_t output, int to) {
+    fst_.AddArc(from, Arc(input, output, 0, to));
+  }
 
-// With the space key or without.
-void EndWord(int from, int32_t last_key, int32_t output, fst::StdVectorFst* lexicon) {
-  lexicon->AddArc(from, Arc(kWordEnd, output, 0, kAfterWord));
-  lexicon->AddArc(from, Arc(KeyPairLabel(last_key, kSilence), output, 0, kRoot));
-}
+  void BeginWord(int32_t key, int32_t output, int to) {
+    AddKey(kRoot, 0, key, output, to);
+    AddKey(kAfterWord, kSilence, key, output, to);
+  }
+  void AddKey(int from, int32_t previous, int32_t key, int32_t output, int to) {
+    AddArc(from, keys_.PairLabel(previous, key), output, to);
+  }
+  // With the space key or without.
+  void EndWord(int from, int32_t last_key, int32_t output) {
+    AddArc(from, kWordEnd, output, kAfterWord);
+    AddKey(from, last_key, kSilence, output, kRoot);
+  }
+
+  const WordKeys& keys() const { return keys_; }
+  const fst::StdVectorFst& fst() const { return fst_; }
+
+ private:
+  const WordKeys keys_;
+  fst::StdVectorFst fst_;
+};
 
 // The symbols of literals and of the characters of user words.
 constexpr char kLiteralBegin[] = "\x86";
@@ -80,48 +99,48 @@ class ExtraSymbols {
   int32_t next_label_;
 };
 
-std::string WithLetter(const char* prefix, int32_t key) {
-  return prefix + std::string(1, 'a' + key - kSilence - 1);
+// The engine looks for the letters of user words without their accents.
+std::string BaseForm(std::string_view letter) {
+  return CodepointsToUtf8(keyboard::decoder::ToLowerBaseFormCodepoints(letter));
 }
 
 // The letters of literals or of user words.
 struct Spelling {
-  const char* prefix;          // of the symbol that each letter puts out
+  std::string prefix;          // of the symbol that each letter puts out
   std::string end;             // what ends it without a key
   std::string end_with_space;  // what ends it with the space key
   int literal;                 // the state where a literal begins; its letters stand for themselves
 };
 
-void AddSpelling(const Spelling& spelling, ExtraSymbols* symbols, fst::StdVectorFst* lexicon) {
+void AddSpelling(const Spelling& spelling, ExtraSymbols* symbols, Lexicon* lexicon) {
   const bool is_literal = spelling.literal != kRoot;
   const int32_t end = symbols->Label(spelling.end);
   const int32_t end_with_space = symbols->Label(spelling.end_with_space);
-  const int first_state = lexicon->NumStates() - kSilence - 1;  // less the first letter's key
-  for (int32_t key = kSilence + 1; key < kEndOfLetters; ++key) lexicon->AddState();
-  for (int32_t key = kSilence + 1; key < kEndOfLetters; ++key) {
-    const int state = first_state + key;
-    const int32_t letter = symbols->Label(WithLetter(spelling.prefix, key));
+  std::map<int32_t, int> states;  // by the letter's key
+  for (const int32_t key : lexicon->keys().letters()) states[key] = lexicon->AddState();
+  for (const auto& [key, state] : states) {
+    const std::string text = lexicon->keys().symbols().Find(key);
+    const int32_t letter = symbols->Label(spelling.prefix + (is_literal ? text : BaseForm(text)));
     if (is_literal) {
-      lexicon->AddArc(spelling.literal, Arc(KeyPairLabel(kLiteralStart, key), letter, 0, state));
+      lexicon->AddKey(spelling.literal, kLiteralStart, key, letter, state);
     } else {
-      BeginWord(key, letter, state, lexicon);
+      lexicon->BeginWord(key, letter, state);
     }
-    for (int32_t previous = kSilence + 1; previous < kEndOfLetters; ++previous) {
+    for (const auto& [previous, previous_state] : states) {
       const int32_t before = is_literal ? speech_decoder::keyboard::kUserWordStart : previous;
-      lexicon->AddArc(first_state + previous, Arc(KeyPairLabel(before, key), letter, 0, state));
+      lexicon->AddKey(previous_state, before, key, letter, state);
     }
-    lexicon->AddArc(state, Arc(kWordEnd, end, 0, kAfterWord));
-    lexicon->AddArc(state, Arc(KeyPairLabel(key, kSilence), end_with_space, 0, kRoot));
+    lexicon->AddArc(state, kWordEnd, end, kAfterWord);
+    lexicon->AddKey(state, key, kSilence, end_with_space, kRoot);
   }
 }
 
 // `outputs` holds those of the lexicon, by provisional label from 1 on.
-void AddExtras(const ModelExtras& extras, std::vector<std::string>* outputs,
-               fst::StdVectorFst* lexicon) {
+void AddExtras(const ModelExtras& extras, std::vector<std::string>* outputs, Lexicon* lexicon) {
   ExtraSymbols symbols(outputs->size() + 1);
   if (extras.literals) {
     const int begin = lexicon->AddState();
-    lexicon->AddArc(lexicon->Start(), Arc(kLiteralStart, symbols.Label(kLiteralBegin), 0, begin));
+    lexicon->AddArc(kRoot, kLiteralStart, symbols.Label(kLiteralBegin), begin);
     AddSpelling({kLiteralPrefix, kLiteralEnd, kLiteralEnd, begin}, &symbols, lexicon);
   }
   if (extras.user_words) {
@@ -135,19 +154,28 @@ void AddExtras(const ModelExtras& extras, std::vector<std::string>* outputs,
 // How likely letters follow each other in words: each depends on the two before it.
 class LetterModel {
  public:
-  explicit LetterModel(const std::vector<WordCount>& words) {
+  using History = std::u32string;  // keys
+
+  LetterModel(const std::vector<WordCount>& words, const WordKeys& keys)
+      : num_letters_(keys.letters().size()) {
     for (const WordCount& word : words) {  // rare ones count as much: unknown words are like them
-      std::string history = kStartOfWord;
-      for (const int32_t key : KeysOfWord(word.word)) Count(key, &history);
-      Count(kSilence, &history);
+      History history = StartOfWord();
+      std::vector<int32_t> letters = keys.KeysOfWord(word.word);
+      letters.push_back(kSilence);
+      for (const int32_t key : letters) {
+        for (int length = 0; length <= kHistory; ++length) {
+          ++followers_[history.substr(kHistory - length)][key];
+        }
+        history = history.substr(1) + static_cast<char32_t>(key);
+      }
     }
   }
 
   // `key` is `kSilence` for the end of the word.
-  double Cost(std::string_view history, int32_t key) const {
-    double likelihood = 1.0 / (kEndOfLetters - kSilence);
-    for (int length = 0; length <= kHistory; ++length) {
-      const auto seen = followers_.find(std::string(history.substr(kHistory - length)));
+  double Cost(const History& history, int32_t key) const {
+    double likelihood = 1.0 / (num_letters_ + 1);
+    for (size_t length = 0; length <= history.size(); ++length) {
+      const auto seen = followers_.find(history.substr(history.size() - length));
       if (seen == followers_.end()) break;
       const std::map<int32_t, int>& counts = seen->second;
       int total = 0;
@@ -159,29 +187,28 @@ class LetterModel {
     return -std::log(likelihood);
   }
 
-  static std::string Next(std::string_view history, int32_t key) {
-    return std::string(history.substr(1)) + static_cast<char>(key);
+  // Letters that never follow each other say no more than the last one: there are too many pairs.
+  History Next(const History& history, int32_t key) const {
+    History next = history + static_cast<char32_t>(key);
+    while (next.size() > kHistory || (!next.empty() && followers_.count(next) == 0)) {
+      next.erase(0, 1);
+    }
+    return next;
   }
 
-  static constexpr char kStartOfWord[] = "<<";
+  static History StartOfWord() { return History(kHistory, kSilence); }
 
  private:
   static constexpr int kHistory = 2;
 
-  void Count(int32_t key, std::string* history) {
-    for (int length = 0; length <= kHistory; ++length) {
-      ++followers_[history->substr(kHistory - length)][key];
-    }
-    *history = Next(*history, key);
-  }
-
-  std::map<std::string, std::map<int32_t, int>> followers_;
+  const size_t num_letters_;
+  std::map<History, std::map<int32_t, int>> followers_;
 };
 
 // One literal, from state 0 to state 1. What looks like a word is the likelier one.
-fst::StdVectorFst BuildLiterals(const std::vector<WordCount>& words,
+fst::StdVectorFst BuildLiterals(const std::vector<WordCount>& words, const WordKeys& keys,
                                 const fst::SymbolTable& word_symbols) {
-  const LetterModel letters(words);
+  const LetterModel letters(words, keys);
   fst::StdVectorFst literals;
   literals.AddStates(3);
   literals.SetStart(0);
@@ -191,18 +218,19 @@ fst::StdVectorFst BuildLiterals(const std::vector<WordCount>& words,
     literals.AddArc(from, Arc(label, label, cost, to));
   };
   add_arc(0, kLiteralBegin, 0, 2);
-  std::map<std::string, int> states = {{LetterModel::kStartOfWord, 2}};
-  std::vector<std::string> histories = {LetterModel::kStartOfWord};  // of the states from 2 on
+  std::vector<LetterModel::History> histories = {LetterModel::StartOfWord()};  // from state 2 on
+  std::map<LetterModel::History, int> states = {{histories[0], 2}};
   for (int state = 2; state < literals.NumStates(); ++state) {
-    const std::string history = histories[state - 2];
-    for (int32_t key = kSilence + 1; key < kEndOfLetters; ++key) {
-      const std::string next = LetterModel::Next(history, key);
+    const LetterModel::History history = histories[state - 2];
+    for (const int32_t key : keys.letters()) {
+      const LetterModel::History next = letters.Next(history, key);
       const auto [entry, added] = states.try_emplace(next, literals.NumStates());
       if (added) {
         literals.AddState();
         histories.push_back(next);
       }
-      add_arc(state, WithLetter(kLiteralPrefix, key), letters.Cost(history, key), entry->second);
+      add_arc(state, kLiteralPrefix + keys.symbols().Find(key), letters.Cost(history, key),
+              entry->second);
     }
     if (state > 2) add_arc(state, kLiteralEnd, letters.Cost(history, kSilence), 1);
   }
@@ -210,22 +238,13 @@ fst::StdVectorFst BuildLiterals(const std::vector<WordCount>& words,
   return literals;
 }
 
-fst::SymbolTable KeySymbols() {
-  fst::SymbolTable symbols("keys");
-  symbols.AddSymbol("<eps>", 0);
-  symbols.AddSymbol("sil", kSilence);
-  for (char c = 'a'; c <= 'z'; ++c) symbols.AddSymbol(std::string(1, c), kSilence + 1 + c - 'a');
-  symbols.AddSymbol("'", kApostrophe);
-  symbols.AddSymbol("-", kHyphen);
-  return symbols;
-}
-
 // Gives the model its keys, its lexicon and the symbols of what that puts out: `outputs`, by
 // provisional label from 1 on. Returns their labels.
-std::vector<int32_t> SetLexicon(const fst::StdVectorFst& plain_lexicon,
+std::vector<int32_t> SetLexicon(const Lexicon& plain_lexicon,
                                 const std::vector<std::string>& outputs, KeyboardModel* model) {
-  const auto lexicon = std::make_shared<const speech::CompactOLabelLookAheadFst>(plain_lexicon);
-  model->key_symbols = KeySymbols();
+  const auto lexicon =
+      std::make_shared<const speech::CompactOLabelLookAheadFst>(plain_lexicon.fst());
+  model->key_symbols = plain_lexicon.keys().symbols();
   model->lexicon = lexicon;
   model->word_symbols = fst::SymbolTable("words");
   model->word_symbols.AddSymbol("<epsilon>", 0);
@@ -301,48 +320,9 @@ std::string SegmentSymbol(const SegmentedWord& word, size_t i) {
   return mark + word.segments[i];
 }
 
-}  // namespace
-
-int32_t KeyboardModel::Label(std::string_view word) const {
-  return word_symbols.Find(std::string(word));
-}
-
-std::string KeyboardModel::Word(int32_t label) const { return word_symbols.Find(label); }
-
-std::vector<int32_t> KeysOfWord(std::string_view word, bool with_marks) {
-  std::vector<int32_t> keys;
-  for (char c : word) {
-    if (c == '\'' || c == '-') {
-      if (with_marks) keys.push_back(c == '-' ? kHyphen : kApostrophe);
-      continue;
-    }
-    if (c >= 'A' && c <= 'Z') c += 'a' - 'A';
-    if (c < 'a' || c > 'z') return {};
-    keys.push_back(kSilence + 1 + c - 'a');
-  }
-  return keys;
-}
-
-int32_t KeyPairLabel(int32_t previous, int32_t key) {
-  return speech_decoder::keyboard::KeyPairLabels(kNumKeySymbols).Label(previous, key);
-}
-
-std::vector<int32_t> KeyPairLabels(const std::vector<std::string>& words) {
-  std::vector<int32_t> labels;
-  for (const std::string& word : words) {
-    int32_t previous = 0;
-    std::vector<int32_t> keys = KeysOfWord(word);
-    keys.push_back(kSilence);
-    for (const int32_t key : keys) {
-      labels.push_back(KeyPairLabel(previous, key));
-      previous = key;
-    }
-  }
-  return labels;
-}
-
-fst::StdVectorFst BuildLexicon(const std::vector<std::string>& words) {
-  fst::StdVectorFst lexicon = EmptyLexicon();
+// Words are numbered from 1 in the order given.
+Lexicon BuildLexicon(const std::vector<std::string>& words) {
+  Lexicon lexicon{WordKeys(words)};
   absl::flat_hash_map<std::pair<int, int32_t>, int> children;
   const auto add = [&](const std::vector<int32_t>& keys, int32_t word) {
     int state = kRoot;
@@ -352,34 +332,38 @@ fst::StdVectorFst BuildLexicon(const std::vector<std::string>& words) {
       if (added) {
         lexicon.AddState();
         if (state == kRoot) {
-          BeginWord(key, 0, child->second, &lexicon);
+          lexicon.BeginWord(key, 0, child->second);
         } else {
-          lexicon.AddArc(state, Arc(KeyPairLabel(previous, key), 0, 0, child->second));
+          lexicon.AddKey(state, previous, key, 0, child->second);
         }
-        if (key == previous) lexicon.AddArc(state, Arc(kSameKeyAgain, 0, 0, child->second));
+        if (key == previous) lexicon.AddArc(state, kSameKeyAgain, 0, child->second);
       }
       state = child->second;
       previous = key;
     }
     CHECK(state != kRoot) << "a word without keys";
-    EndWord(state, previous, word, &lexicon);
+    lexicon.EndWord(state, previous, word);
   };
   for (size_t i = 0; i < words.size(); ++i) {
-    const std::vector<int32_t> keys = KeysOfWord(words[i]);
-    add(keys, i + 1);
-    // Some type the apostrophe, some leave it to the keyboard.
-    const std::vector<int32_t> all_keys = KeysOfWord(words[i], /*with_marks=*/true);
-    if (all_keys != keys) add(all_keys, i + 1);
+    for (const auto& keys : lexicon.keys().WaysToType(words[i])) add(keys, i + 1);
   }
   return lexicon;
 }
+
+}  // namespace
+
+int32_t KeyboardModel::Label(std::string_view word) const {
+  return word_symbols.Find(std::string(word));
+}
+
+std::string KeyboardModel::Word(int32_t label) const { return word_symbols.Find(label); }
 
 KeyboardModel BuildKeyboardModel(const std::vector<WordCount>& words,
                                  const std::vector<PairCount>& pairs, const ModelExtras& extras) {
   const std::vector<WordCount> typable = TypableWords(words);
   std::vector<std::string> outputs;  // by provisional label, from 1 on
   for (const WordCount& w : typable) outputs.push_back(w.word);
-  fst::StdVectorFst lexicon = BuildLexicon(outputs);
+  Lexicon lexicon = BuildLexicon(outputs);
   AddExtras(extras, &outputs, &lexicon);
 
   KeyboardModel model;
@@ -394,8 +378,8 @@ KeyboardModel BuildKeyboardModel(const std::vector<WordCount>& words,
   labels.resize(typable.size());
   model.lm = std::make_shared<const fst::StdConstFst>(BuildBigramModel(typable, pairs, labels));
   if (extras.literals) {
-    model.literals =
-        std::make_shared<const fst::StdConstFst>(BuildLiterals(typable, model.word_symbols));
+    model.literals = std::make_shared<const fst::StdConstFst>(
+        BuildLiterals(typable, lexicon.keys(), model.word_symbols));
   }
   return model;
 }
@@ -407,17 +391,16 @@ KeyboardModel BuildCharacterModel(const std::vector<WordCount>& words) {
   for (char c = 'a'; c <= 'z'; ++c) outputs.push_back(std::string(1, c));
   outputs.push_back(kWordTerminator);
   const int32_t terminator = outputs.size();
-  fst::StdVectorFst lexicon = EmptyLexicon();
-  lexicon.AddStates(terminator - 1);
+  Lexicon lexicon{WordKeys()};
+  for (int32_t letter = 1; letter < terminator; ++letter) lexicon.AddState();
   for (int32_t letter = 1; letter < terminator; ++letter) {
     const int32_t key = kFirstLetter + letter - 1;
     const int state = kAfterWord + letter;
-    BeginWord(key, letter, state, &lexicon);
+    lexicon.BeginWord(key, letter, state);
     for (int32_t next = 1; next < terminator; ++next) {
-      const int32_t label = KeyPairLabel(key, kFirstLetter + next - 1);
-      lexicon.AddArc(state, Arc(label, next, 0, kAfterWord + next));
+      lexicon.AddKey(state, key, kFirstLetter + next - 1, next, kAfterWord + next);
     }
-    EndWord(state, key, terminator, &lexicon);
+    lexicon.EndWord(state, key, terminator);
   }
 
   KeyboardModel model;
@@ -438,7 +421,7 @@ KeyboardModel BuildCharacterModel(const std::vector<WordCount>& words) {
 KeyboardModel BuildSegmentModel(const std::vector<SegmentedWord>& words,
                                 const ModelExtras& extras) {
   std::vector<std::string> outputs;  // by provisional label, from 1 on
-  fst::StdVectorFst lexicon = EmptyLexicon();
+  Lexicon lexicon{WordKeys()};
   std::map<int32_t, int> after_key;  // states between two segments of a word
   const auto state_after = [&](int32_t key) {
     const auto [entry, added] = after_key.try_emplace(key, lexicon.NumStates());
@@ -463,14 +446,14 @@ KeyboardModel BuildSegmentModel(const std::vector<SegmentedWord>& words,
           const int next = leads_on ? state_after(key) : lexicon.AddState();
           const int32_t output = leads_on ? label : 0;
           if (state == kRoot) {
-            BeginWord(key, output, next, &lexicon);
+            lexicon.BeginWord(key, output, next);
           } else {
-            lexicon.AddArc(state, Arc(KeyPairLabel(before, key), output, 0, next));
+            lexicon.AddKey(state, before, key, output, next);
           }
           state = next;
           before = key;
         }
-        if (ends_word) EndWord(state, before, label, &lexicon);
+        if (ends_word) lexicon.EndWord(state, before, label);
       }
       previous = keys.back();
     }

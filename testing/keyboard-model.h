@@ -14,6 +14,7 @@
 #include "speech/portable/fst/compact_olabel_lookahead_fst.h"
 #include "testing/files.h"
 #include "testing/word-counts.h"
+#include "testing/word-keys.h"
 
 namespace keyboard::decoder::fst {
 class FstModel;
@@ -22,10 +23,10 @@ class FstModelParams;
 
 namespace fixtures {
 
-// A small English keyboard model in memory: a lexicon from key pairs to words, made for lookahead,
+// A small keyboard model in memory: a lexicon from key pairs to words, made for lookahead,
 // and a back-off bigram language model over the lexicon's word labels.
 struct KeyboardModel {
-  fst::SymbolTable key_symbols;   // "<eps>", "sil", "a" to "z", "'", "-"
+  fst::SymbolTable key_symbols;   // those of WordKeys
   fst::SymbolTable word_symbols;  // "<epsilon>", the words, "</S>", "<UNK>", "<S>"
   std::shared_ptr<const speech::CompactOLabelLookAheadFst> lexicon;
   std::shared_ptr<const fst::StdConstFst> lm;                // state 0: no history, state 1: "<S>"
@@ -43,15 +44,14 @@ struct ModelExtras {
   bool user_words = false;  // the characters that words added at run time are spelled with
 };
 
-// Words with characters that no key types, and pairs with unknown words, are left out; so are words
-// and pairs without a positive count. Capitals are typed as small letters, "'" and "-" with or
-// without their keys.
+// Words that are not made of letters, and pairs with unknown words, are left out; so are words and
+// pairs without a positive count. WordKeys tells how words are typed.
 KeyboardModel BuildKeyboardModel(const std::vector<WordCount>& words,
                                  const std::vector<PairCount>& pairs,
                                  const ModelExtras& extras = {});
 
 // A model that spells words: the lexicon puts out a letter for each key and `kWordTerminator` at
-// the end of a word, the language model knows the letters of the words, which are small ones. Its
+// the end of a word, the language model knows the letters of the words, which are "a" to "z". Its
 // parameters want to name both, as CHAR_LM and `word_terminator_symbol`.
 inline constexpr char kWordTerminator[] = "_";
 KeyboardModel BuildCharacterModel(const std::vector<WordCount>& words);
@@ -95,27 +95,6 @@ bool WriteKeyboardModel(const KeyboardModel& model, const std::string& directory
 std::unique_ptr<keyboard::decoder::fst::FstModel> AddNetworks(
     const KeyboardModel& model, const keyboard::decoder::fst::FstModelParams& params);
 
-// Key labels: 0 for none, `kSilence` for the pause after a word, then one for each letter.
-inline constexpr int32_t kSilence = 10;
-inline constexpr int32_t kEndOfLetters = 37;
-// "'" and "-", which are on no layout of ours but can be typed.
-inline constexpr int32_t kApostrophe = 37;
-inline constexpr int32_t kHyphen = 38;
-inline constexpr int32_t kNumKeySymbols = 39;
-// Special input labels: a gesture stays on its key for the second of two equal letters; a word ends
-// without a key.
-inline constexpr int32_t kSameKeyAgain = 1;
-inline constexpr int32_t kWordEnd = 2;
-
-// The keys that type a word; empty when it cannot be typed.
-std::vector<int32_t> KeysOfWord(std::string_view word, bool with_marks = false);
-// The lexicon's input label for `key` after `previous` (0: none).
-int32_t KeyPairLabel(int32_t previous, int32_t key);
-// The input labels of words, each with a space behind it.
-std::vector<int32_t> KeyPairLabels(const std::vector<std::string>& words);
-
-// The first step of BuildKeyboardModel. Words are numbered from 1 in the order given.
-fst::StdVectorFst BuildLexicon(const std::vector<std::string>& words);
 }  // namespace fixtures
 
 #endif  // TESTING_KEYBOARD_MODEL_H_

@@ -53,6 +53,16 @@ TEST(KeyboardModelTest, CostsFollowTheCounts) {
   EXPECT_EQ(model.Word(model.Label("hello")), "hello");
 }
 
+TEST(KeyboardModelTest, TakesWordsOfLetters) {
+  const std::pair<std::string, bool> kCases[] = {
+      {"Über-Ich", true}, {"l'œil", true}, {"привет", true}, {"नमस्ते", true},    {"ısı", true},
+      {"h2o", false},     {"'", false},    {"東京", false},  {"caf\xe9", false}};
+  std::vector<WordCount> words;
+  for (const auto& [word, is_taken] : kCases) words.push_back({word, 1});
+  const KeyboardModel model = BuildKeyboardModel(words, {}, {true, true});
+  for (const auto& [word, is_taken] : kCases) EXPECT_EQ(model.Label(word) >= 0, is_taken) << word;
+}
+
 TEST(KeyboardModelTest, KeepsTextAsTypedAndSpellsUserWords) {
   const KeyboardModel model =
       BuildKeyboardModel(SmallWordCounts(), SmallPairCounts(), {true, true});
