@@ -8,13 +8,14 @@
 #include <string>
 #include <string_view>
 
-#include "absl/strings/ascii.h"
 #include "absl/strings/numbers.h"
 #include "absl/strings/str_split.h"
 #include "base/strings.h"
+#include "i18n/utf8/case_mapping.h"
 #include "i18n/utf8/keyboard_text.h"
 #include "testing/typing.h"
 #include "testing/typist.h"
+#include "testing/word-keys.h"
 
 namespace {
 
@@ -81,12 +82,10 @@ std::optional<TouchData> ParseTouches(std::string_view typed) {
     if (!places) return std::nullopt;
     return kind == "tap " ? fixtures::TapsAt(*places) : fixtures::GestureAlong(FingerPath(*places));
   }
-  std::string letters(typed);
-  for (char& c : letters) {
-    c = absl::ascii_tolower(c);
-    if (c != ' ' && !absl::ascii_islower(c)) return std::nullopt;
+  for (const absl::string_view word : absl::StrSplit(Sv(typed), ' ', absl::SkipEmpty())) {
+    if (!fixtures::IsMadeOfLetters(StdSv(word))) return std::nullopt;
   }
-  return fixtures::Taps(letters);
+  return fixtures::Taps(Utf8ToLowerText(typed));
 }
 
 std::string Answer(std::string_view line, fixtures::Typist* typist) {

@@ -3,6 +3,7 @@
 #include <memory>
 
 #include "inputmethod/keyboard/decoder/base/keyboard.h"
+#include "util/utf8/utf8.h"
 
 namespace fixtures {
 namespace {
@@ -37,7 +38,7 @@ TouchPoint* AddPoint(TouchAction action, float x, float y, TouchData* data) {
   return point;
 }
 
-const Key& FindKey(const KeyboardLayout& layout, char code) {
+const Key& FindKey(const KeyboardLayout& layout, int32_t code) {
   for (const Key& key : layout.keys()) {
     if (key.code() == code) return key;
   }
@@ -70,9 +71,9 @@ KeyboardLayout QwertyLayout() {
 TouchData Taps(std::string_view text) {
   const KeyboardLayout layout = QwertyLayout();
   TouchData data;
-  for (const char c : text) {
-    const Key& key = FindKey(layout, c);
-    AddPoint(keyboard::decoder::ACTION_DOWN, key.x(), key.y(), &data)->set_tapped_code(c);
+  for (const int32_t code : CodepointsFromUtf8(text)) {
+    const Key& key = FindKey(layout, code);
+    AddPoint(keyboard::decoder::ACTION_DOWN, key.x(), key.y(), &data)->set_tapped_code(code);
   }
   return data;
 }

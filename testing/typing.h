@@ -13,7 +13,7 @@ namespace fixtures {
 // The letters "a" to "z" on three rows of keys, 100 wide and 150 high, and a space bar below them.
 keyboard::decoder::KeyboardLayout QwertyLayout();
 
-// One tap on the centre of the key of each character.
+// One tap on the centre of the key of each character; where there is no key, its code says it all.
 keyboard::decoder::TouchData Taps(std::string_view text);
 
 // Taps at these places, each on the key nearest to it.
