@@ -4,12 +4,16 @@
 #include <string>
 #include <utility>
 
+#include "inputmethod/keyboard/decoder/base/base-form.h"
+#include "util/utf8/utf8.h"
+
 namespace fixtures {
 namespace {
 
 constexpr int32_t kLinear = 0;
 constexpr int32_t kRectifier = 1;
 constexpr int32_t kLogSoftmax = 2;
+constexpr float kUnlikely = -100;
 
 tiv::TivMatrix MakeMatrix(const std::vector<float>& values, int64_t rows, int64_t columns) {
   tiv::TivMatrix matrix;
@@ -26,6 +30,35 @@ std::unique_ptr<::fst::SymbolTable> MakeSymbols(const std::vector<std::string>& 
   for (const std::string& symbol : first) symbols->AddSymbol(symbol);
   for (char letter = 'a'; letter <= 'z'; ++letter) symbols->AddSymbol(std::string(1, letter));
   return symbols;
+}
+
+// Gives letters beyond "a" to "z" outputs of their own behind the others. Each is as likely as its
+// letter without the accent; one without such a letter has to be typed as it is.
+void AddOtherLetters(const ::fst::SymbolTable& key_symbols, ::fst::SymbolTable* outputs,
+                     NetworkMaker* maker) {
+  const int32_t num_plain = outputs->NumSymbols();
+  std::vector<int32_t> plain;  // the output for each new one, -1 for none
+  for (const auto& key : key_symbols) {
+    int32_t letter;
+    DecodeUtf8Checked(key.Symbol(), &letter);
+    if (letter < 0x80) continue;
+    const int32_t base = keyboard::decoder::ToLowerBaseForm(letter);
+    plain.push_back(outputs->Find(CodepointsToUtf8({base})));
+    outputs->AddSymbol(key.Symbol());
+  }
+  if (plain.empty()) return;
+  const int32_t num_outputs = outputs->NumSymbols();
+  NetworkMaker::Weights weights(num_outputs, num_plain);
+  std::vector<float> biases(num_outputs);
+  for (int32_t i = 0; i < num_outputs; ++i) {
+    const int32_t source = i < num_plain ? i : plain[i - num_plain];
+    if (source >= 0 && source < num_plain) {
+      weights(i, source) = 1;
+    } else {
+      biases[i] = kUnlikely;
+    }
+  }
+  maker->AddDense(kLinear, weights, biases);
 }
 
 }  // namespace
@@ -148,6 +181,9 @@ std::unique_ptr<keyboard::spatial_model::NeuralSpatialModelSerializer> MakeNeura
   if (has_memory) likely(0, kNumUnits) = 24;
   maker.AddDense(kLogSoftmax, likely, {3});
 
+  auto outputs = MakeSymbols({"<epsilon>", "<space>"});
+  AddOtherLetters(key_symbols, outputs.get(), &maker);
+
   keyboard::spatial_model::InputStatisticsProto statistics;
   statistics.set_num_samples(1);
   for (int i = 0; i < kNumFeatures; ++i) {
@@ -162,7 +198,7 @@ std::unique_ptr<keyboard::spatial_model::NeuralSpatialModelSerializer> MakeNeura
   options.mutable_feature_extractor_options()->set_tap_feature_replication(has_memory ? 2 : 1);
   return std::make_unique<keyboard::spatial_model::NeuralSpatialModelSerializer>(
       std::make_unique<keyboard::neural::BasicNeuralSymbolModelSerializer>(
-          maker.Finish(), MakeSymbols({"<space>"}), MakeSymbols({"<epsilon>", "<space>"})),
+          maker.Finish(), MakeSymbols({"<space>"}), std::move(outputs)),
       std::unique_ptr<::fst::SymbolTable>(key_symbols.Copy()), statistics, options);
 }
 

@@ -50,9 +50,9 @@ class NetworkMaker {
   std::vector<tiv::LayerConfig> layers_;
 };
 
-// A network that finds the key whose centre is nearest to a touch, for models whose keys are the
-// letters "a" to "z" and the space. With `has_memory` it takes two steps for each tap and tells
-// them apart, which text that is kept as typed needs.
+// A network that finds the key whose centre is nearest to a touch, on a keyboard with the letters
+// "a" to "z" and the space. With `has_memory` it takes two steps for each tap and tells them apart,
+// which text that is kept as typed needs.
 std::unique_ptr<keyboard::spatial_model::NeuralSpatialModelSerializer> MakeNeuralSpatialModel(
     const ::fst::SymbolTable& key_symbols, bool has_memory);
 

@@ -43,9 +43,10 @@ struct Expected {
 // A model file with networks, and a typist who reads touches with the first of them.
 class NeuralTypingTest : public testing::Test {
  protected:
-  void Start(bool with_literals) {
-    const auto words = fixtures::BuildKeyboardModel(fixtures::SmallWordCounts(),
-                                                    fixtures::SmallPairCounts(), {with_literals});
+  void Start(bool with_literals,
+             const std::vector<fixtures::WordCount>& counts = fixtures::SmallWordCounts()) {
+    const auto words =
+        fixtures::BuildKeyboardModel(counts, fixtures::SmallPairCounts(), {with_literals});
     ASSERT_TRUE(fixtures::AddNetworks(words, fixtures::SmallModelParams())->Write(Path("model")));
     model_ = FstModel::LoadFromFile(Path("model"), directory_.path());
     ASSERT_NE(model_, nullptr);
@@ -110,6 +111,19 @@ TEST_F(NeuralTypingTest, KeepsTextAsTyped) {
                              {"<S>", Taps("hello xqz"), "hello xqz", -1.388f},
                              {"<S>", Taps("good xqz night"), "good xqz night", -2.303f}};
   for (const Expected& c : kCases) ExpectTyped(c);
+}
+
+TEST_F(NeuralTypingTest, KeysTypeTheirLettersWithAccents) {
+  Start(/*with_literals=*/false, {{"über", 1}, {"unter", 9}, {"œuf", 1}});
+  typist_->SetContext("<S>");
+  for (const auto& [touches, text] :
+       {std::pair(Taps("uber"), "über"), std::pair(Taps("über"), "über"),
+        std::pair(Gesture("uber"), "über"), std::pair(Taps("œuf"), "œuf"),
+        std::pair(Taps("oeuf"), "œuf"), std::pair(Taps("unter"), "unter")}) {
+    const auto results = typist_->Type(touches);
+    ASSERT_FALSE(results.hypotheses().empty()) << text;
+    EXPECT_EQ(results.hypotheses()[0].text, text);
+  }
 }
 
 TEST_F(NeuralTypingTest, ModelFilesKeepTheirNetworks) {
