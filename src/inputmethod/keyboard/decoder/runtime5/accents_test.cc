@@ -21,12 +21,16 @@ namespace keyboard {
 namespace decoder {
 namespace {
 
+struct Gesture {
+  const char *typed_before, *keys, *text;
+};
+
 struct Language {
   const char* code;
   const char* words;  // the most frequent first
   std::vector<fixtures::PairCount> pairs;
   std::vector<std::pair<std::string, std::string>> lines;  // as typed and as meant
-  std::vector<std::pair<std::string, std::string>> gestures;
+  std::vector<Gesture> gestures;
 };
 
 const Language kLanguages[] = {
@@ -43,9 +47,9 @@ const Language kLanguages[] = {
       {"das Zoë ", "das Zoë "},  // twice, and it is a word
       {"das Zoë ", "das Zoë "},
       {"das zoe ", "das Zoë "}},
-     {{"madchen", "Mädchen"}, {"grosse", "große"}, {"zoe", "Zoë"}}},
+     {{"das ", "madchen", "das Mädchen"}, {"", "grosse", "große"}, {"das ", "zoe", "das Zoë"}}},
     {"fr",
-     "le un ça va tout cœur élève l'œil élevé",
+     "le un ça va tout l'a cœur élève l'œil élevé",
      {},
      {{"ca va ", "ça va "},
       {"ça va ", "ça va "},
@@ -55,15 +59,15 @@ const Language kLanguages[] = {
       {"tout l'oeil ", "tout l'œil "},
       {"un eleve ", "un élève "},
       {"un élevé ", "un élevé "}},
-     {{"eleve", "élève"}, {"coeur", "cœur"}}},
+     {{"un ", "coeur", "un cœur"}, {"l'", "eleve", "l'élève"}}},
     {"it",
-     "la e è non perché cosa più così città c'è",
+     "la e è non perché cosa più era così città c'è dov'è",
      {{"non", "è", 9}, {"perché", "non", 9}},
      {{"perche non e ", "perché non è "},
       {"la citta e piu ", "la città e più "},
       {"ce cosi ", "c'è così "},
       {"perché è la ", "perché è la "}},
-     {{"perche", "perché"}, {"citta", "città"}}}};
+     {{"", "perche", "perché"}, {"la ", "citta", "la città"}, {"dov'", "era", "dov'era"}}}};
 
 std::vector<fixtures::WordCount> Count(std::string_view words) {
   std::vector<fixtures::WordCount> counts;
@@ -91,10 +95,13 @@ TEST(AccentsTest, ComeByThemselves) {
       client.Type(typed);
       EXPECT_EQ(client.text(), meant) << typed;
     }
-    for (const auto& [keys, meant] : language.gestures) {
-      client.OpenField("a ");
-      client.Gesture(keys);
-      EXPECT_EQ(client.text(), "a " + meant);
+    for (const auto& gesture : language.gestures) {
+      for (const int num_parts : {1, 8}) {
+        client.OpenField();
+        client.Type(gesture.typed_before);
+        client.Gesture(gesture.keys, num_parts);
+        EXPECT_EQ(client.text(), gesture.text) << num_parts;
+      }
     }
   }
 }

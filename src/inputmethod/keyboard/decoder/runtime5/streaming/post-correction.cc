@@ -155,8 +155,8 @@ void PostCorrection::ReachBack(InputContext* context, Candidates* candidates) co
   const int end = context->end_of_composing_span_index();
   int num_groups = 1;
   int start = end - 1;
-  if (absl::EndsWith(context->spans(end - 2).text(), "-")) {
-    // "well-" is as the user wants it.
+  if (LeadsToNextWord(context->spans(end - 2))) {
+    // It stays.
   } else if (MaybePostCorrect(*context, *candidates)) {
     num_groups = CountSpanGroups((*candidates)[0]);
     start = end - CountSpans((*candidates)[0]);

@@ -201,7 +201,7 @@ bool StreamingDecoder::FinishDecode(bool bad_top, InputContext* context, Candida
   // A gesture that fits nothing behind what was typed begins a new run: at once behind a hyphen,
   // but only when it is finished behind letters, which it may still correct.
   const bool may_restart = !bad_top && run_.start() < last &&
-                           (!is_unfinished || absl::EndsWith(context->spans(last - 1).text(), "-"));
+                           (!is_unfinished || LeadsToNextWord(context->spans(last - 1)));
   if (!IsGestureSpan(span)) {
     last_gesture_candidates_.Clear();
   } else if (!candidates->empty()) {

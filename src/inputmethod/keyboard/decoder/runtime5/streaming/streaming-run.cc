@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "absl/strings/match.h"
 #include "base/logging.h"
 #include "inputmethod/keyboard/decoder/runtime5/language/language-utils-interface.h"
 
@@ -39,6 +40,10 @@ const TouchData& GetSpanTouchData(const TextSpan& span) {
 
 bool IsGestureSpan(const TextSpan& span) {
   return span.source() == TextSpan::GESTURE || span.touch_data().is_gesture();
+}
+
+bool LeadsToNextWord(const TextSpan& span) {
+  return absl::EndsWith(span.text(), "-") || absl::EndsWith(span.text(), "'");
 }
 
 void StreamingRun::Restart(const InputContext& context) {

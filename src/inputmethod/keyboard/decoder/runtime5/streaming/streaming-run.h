@@ -17,6 +17,8 @@ class LanguageUtilsInterface;
 // What was typed for a span, also when a correction has taken its place.
 const TouchData& GetSpanTouchData(const TextSpan& span);
 bool IsGestureSpan(const TextSpan& span);
+// Such as "well-" and "l'": this is as the user wants it, and another word follows at once.
+bool LeadsToNextWord(const TextSpan& span);
 
 // The touch points of consecutive spans, which are decoded as one input.
 //
