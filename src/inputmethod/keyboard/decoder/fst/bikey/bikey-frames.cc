@@ -7,10 +7,12 @@
 //     key is charged there, and two keys may take each other's place. A word begins there only when
 //     the space before it is missing: its first key comes after the silence then.
 //   - A blank makes two frames without keys: the word before it ends in the first, the word after
-//     it begins behind the second.
+//     it begins behind the second. If blanks may slip into words, each makes a third, in which the
+//     next key of such a word is entered.
 //   - A gesture makes a frame for each of its samples. The finger is on a key or on its way between
 //     two; corners and pauses speak for the key below them. Only the first and the last sample have
-//     to be keys.
+//     to be keys. When there are no others, a frame without a sample stands between them, since a
+//     key is entered on the way to it.
 // All frames of a stroke stay, so that the search can go on when more touches come.
 
 #include <algorithm>
@@ -141,8 +143,8 @@ void BikeyModel::ScoreTaps(int first) {
       } else {
         AddWordEnd();
       }
-      // At once, not with the next letter: words that end here end with this span. And behind each
-      // space: several languages go by the frame numbers of one.
+      // At once, not with the next letter: words that end here end with this span. Behind every
+      // space, for several languages go by the frame numbers of one.
       if (params_.separator_cost() < kImpossible) AddFrame(after_space_, false);
       point_marks_.push_back(point == 0 ? 0 : point_marks_.back());
       continue;
@@ -158,8 +160,7 @@ void BikeyModel::ScoreGesture(int first) {
   const int last = touches_->size() - 1;
   for (int i = first; i <= last; ++i) {
     const bool at_end = i == 0 || (i == last && is_finished);
-    // The next key is entered between the ends, where a short way, as in "we", may have no sample.
-    if (i == 1 && at_end) AddGesturePoint(i, false);
+    if (i == 1 && at_end) AddFrame(gesture_middle_, true);  // a short way, as in "we"
     AddGesturePoint(i, at_end);
   }
   if (!is_finished) return;

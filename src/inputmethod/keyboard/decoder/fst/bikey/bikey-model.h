@@ -29,8 +29,8 @@ namespace fst {
 // from.
 //
 // A tap is a frame, and so is the way from one tap to the next; a gesture has a frame for each of
-// its samples. Two separator frames stand for a space, and one more after it where words may run
-// together. A frame is an array with the cost of every label, so that the search only looks up.
+// its samples. Two separator frames stand for a space, three if spaces may slip into words. A frame
+// is an array with the cost of every label, so that the search only looks up.
 class BikeyModel : public SpatialModel {
  public:
   BikeyModel(const KeyboardLayout& layout, const BikeyModelParams& params,
