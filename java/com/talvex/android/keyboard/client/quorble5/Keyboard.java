@@ -101,18 +101,18 @@ final class Keyboard {
             .build()
             .toByteArray());
     setRuntimeParams(usualRuntimeParams().build());
-    useNetworks();
+    sendExperimentParams();
   }
 
-  /** Of the models that are loaded from now on, if they bring any: for touches and for punctuation. */
-  private static void useNetworks() {
+  /** Models that are loaded from now on may bring networks, for touches and for punctuation. */
+  private static void sendExperimentParams() {
     Decoder.setDecoderExperimentParamsNative(
         DecoderExperimentParamsRequest.newBuilder()
             .setParams(
                 DecoderExperimentParams.newBuilder()
                     .setUseNeuralSpatialModel(true)
                     .setEnablePunctuationPrediction(true)
-                    .setSingleCharAccentPenalty(3) // an Italian "e" is meant
+                    .setSingleCharAccentPenalty(3)  // an Italian "e" is meant
                     .setLearnerKnowsUserWords(true))
             .setClientId(CLIENT_ID)
             .build()
