@@ -249,17 +249,13 @@ TEST_F(TypedLinesTest, AHabitCorrectsNoOtherWord) {
   EXPECT_EQ(Type("and were late "), "and we're late ");
 }
 
-// Nor does one put an apostrophe into a word that needs none.
-TEST_F(TypedLinesTest, AHabitAddsNoApostrophe) {
+// The next word reads it anew, and the user's own model has it by then.
+TEST_F(TypedLinesTest, AWordThatNeedsNoApostropheGetsNone) {
   const fixtures::TemporaryDirectory directory;
   const fixtures::ModelExtras extras = {/*literals=*/true, /*user_words=*/true};
-  const std::vector<fixtures::WordCount> words = {{"is", 90000},  {"and", 90000}, {"ill", 30},
-                                                  {"I'll", 150},  {"so", 9000},   {"its", 5000},
-                                                  {"it's", 9000}, {"name", 3000}};
-  const std::vector<fixtures::PairCount> pairs = {
-      {"so", "it's", 3000}, {"so", "its", 300}, {"its", "name", 2900}};
-  fixtures::WriteKeyboardModel(fixtures::BuildKeyboardModel(words, pairs, extras),
-                               fixtures::LargeModelParams(extras), directory.path());
+  fixtures::WriteKeyboardModel(
+      fixtures::BuildKeyboardModel({{"and", 90000}, {"ill", 30}, {"I'll", 150}}, {}, extras),
+      fixtures::LargeModelParams(extras), directory.path());
   Open(directory.path());
   ASSERT_TRUE(client_->LoadUserHistory("en", directory.path() + "/history"));
   for (int i = 0; i < 3; ++i) EXPECT_EQ(Type("and ill and "), "and ill and ");
@@ -375,17 +371,19 @@ TEST_F(TypedLinesTest, KeepsTheEndOfAUsualWord) {
   EXPECT_EQ(Type("used too "), "used to ");
 }
 
-// What is a word already needs no ending, however likely.
+// What is a word already needs no ending, however likely. "cat" is none here, but "cats" is rare.
 TEST_F(TypedLinesTest, AddsAMissingLastLetter) {
   const fixtures::TemporaryDirectory directory;
   fixtures::WriteKeyboardModel(
       fixtures::BuildKeyboardModel(
-          {{"tomorrow", 900}, {"stone", 1}, {"stones", 9000}, {"Jasmine", 9000}}, {}, {}),
+          {{"tomorrow", 900}, {"stone", 1}, {"stones", 9000000}, {"cats", 200}, {"Jasmine", 9000}},
+          {}, {}),
       fixtures::LargeModelParams(), directory.path());
   Open(directory.path());
   for (const auto& [keys, text] :
        {std::pair("tomorro ", "tomorrow "), std::pair("tomorr ", "tomorr "),
-        std::pair("stone ", "stone "), std::pair("tomorrow jasmin ", "tomorrow Jasmine "),
+        std::pair("stone ", "stone "), std::pair("cat ", "cat "),
+        std::pair("tomorrow jasmin ", "tomorrow Jasmine "),
         std::pair("tomorrow Jasmin ", "tomorrow Jasmin ")}) {
     EXPECT_EQ(Type(keys), text);
   }
