@@ -179,6 +179,12 @@ TEST_F(UserWordsTest, LearnsWordsAndPhrases) {
   }
 }
 
+TEST_F(UserWordsTest, WordsWithoutASpaceBetweenThemAreNone) {
+  EXPECT_EQ(Type("see zorblax.You can "), "see zorblax.You can ");
+  Type("see ");
+  EXPECT_THAT(client_->suggestions(), Not(Contains("zorblax.You")));
+}
+
 TEST_F(UserWordsTest, OffersEmojiOnlyWhereTheyAreWanted) {
   TouchPoint emoji;
   emoji.set_text("😀");
