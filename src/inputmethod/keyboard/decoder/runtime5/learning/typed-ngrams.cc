@@ -68,7 +68,7 @@ class NgramReader {
   bool MayLearn(const TextSpan& span) const {
     const std::string& text = span.text();
     if (span.at_cut_edge()) return false;
-    // "pub.The" lacks a space, and "anna.fox" is what is left of an address.
+    // "pub.The" lacks a space.
     const bool has_stop_inside = TextSpanContainsPeriod(span) && text.back() != '.';
     if ((span.not_decodable() || has_stop_inside) &&
         !language_utils_->IsShortNumberEmojiOrEmail(text)) {

@@ -185,6 +185,14 @@ TEST_F(UserWordsTest, WordsWithoutASpaceBetweenThemAreNone) {
   EXPECT_THAT(client_->suggestions(), Not(Contains("zorblax.You")));
 }
 
+TEST_F(UserWordsTest, WhatIsLeftOfAnAddressIsNoWord) {
+  for (int i = 0; i < 3; ++i) Type("see zorblax@web.de ");
+  Type("see zor");
+  ASSERT_TRUE(client_->Pick("zorblax@web.de"));
+  while (client_->text() != "see zorblax@we") client_->Backspace();
+  ExpectSaved({{"zorblax@we", "", 0}, {"zorblax@web.de", "", 2}});
+}
+
 TEST_F(UserWordsTest, OffersEmojiOnlyWhereTheyAreWanted) {
   TouchPoint emoji;
   emoji.set_text("😀");

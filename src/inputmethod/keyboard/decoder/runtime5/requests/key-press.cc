@@ -142,9 +142,9 @@ bool AndroidDecoderWrapper::HandleDelete(int repeat, DecoderResponseMetadata* me
     parts_.deletion->Transform(context, count);
     metadata->set_delete_skipped(false);
   }
-  // "hello@" is a word again without its last character.
+  // "hello@" is a word again without its last character, and no address is one without its end.
   TextSpan* const span = context->mutable_spans(context->end_of_selection_span_index());
-  if (!span->at_cut_edge() && parts_.commit->IsSpanFinished(*span)) span->clear_not_decodable();
+  if (!span->at_cut_edge()) span->set_not_decodable(!parts_.commit->IsSpanFinished(*span));
   AskForMoreText(*context, metadata);
   return false;
 }
