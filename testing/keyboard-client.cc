@@ -73,6 +73,10 @@ template <typename Engine>
 BasicKeyboardClient<Engine>::BasicKeyboardClient(Engine* engine, const Params& params)
     : engine_(engine) {
   engine_->SetKeyboardLayout(QwertyLayout());
+  DecoderExperimentParams experiments;
+  experiments.set_single_char_accent_penalty(3);  // an Italian "e" is meant
+  experiments.set_learner_knows_user_words(true);
+  engine_->SetDecoderExperimentParams(experiments);
   SetParams(params);
 }
 
