@@ -2,7 +2,6 @@
 #define INPUTMETHOD_KEYBOARD_DECODER_RUNTIME5_FST_LM_SCORER_H_
 
 #include <cstdint>
-#include <string>
 #include <string_view>
 #include <vector>
 
