@@ -67,7 +67,7 @@ const Language kLanguages[] = {
       {"la citta e piu ", "la città e più "},
       {"ce cosi ", "c'è così "},
       {"perché è la ", "perché è la "}},
-     {{"", "perche", "perché"}, {"la ", "citta", "la città"}, {"dov'", "era", "dov'era"}}}};
+     {{"", "perche", "perché"}, {"la ", "citta", "la città"}, {"c'", "era", "c'era"}}}};
 
 std::vector<fixtures::WordCount> Count(std::string_view words) {
   std::vector<fixtures::WordCount> counts;

@@ -692,6 +692,7 @@ TEST_F(TypedLinesTest, AGestureKeepsWhatWasTypedBefore) {
   } kCases[] = {
       {"see you wgere", "did", "see you where did", "see you wgere "},
       {"Itis", "good", "It is good", "Itis "},
+      {"I don'", "know", "I don't know", "I don' "},
       {"see you wgere ", "did", "see you where did", "see you were "}};  // as before the gesture
   for (const auto& c : kCases) {
     client_->OpenField();

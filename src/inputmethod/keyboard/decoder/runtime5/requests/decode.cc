@@ -12,9 +12,7 @@
 #include "inputmethod/keyboard/decoder/runtime5/language/language-utils-delegator.h"
 #include "inputmethod/keyboard/decoder/runtime5/params/decoding-context.h"
 #include "inputmethod/keyboard/decoder/runtime5/requests/suggestion-run.h"
-#include "inputmethod/keyboard/decoder/runtime5/streaming/streaming-run.h"
 #include "inputmethod/keyboard/decoder/runtime5/transform/commit-transformer.h"
-#include "inputmethod/keyboard/decoder/runtime5/transform/span-edits.h"
 #include "util/utf8/utf8.h"
 
 namespace keyboard {
@@ -36,7 +34,6 @@ void PrepareGestureSpan(const TouchData& gesture, const LanguageUtilsInterface& 
   context->clear_revertible_shift_mode();
   TextSpan* span = context->mutable_spans(LastComposingSpanIndex(*context));
   if (!TextSpanIsEmpty(*span) && !TextSpanIsGestureInProgress(*span)) {
-    if (LeadsToNextWord(*span)) DropAutocorrections(span);
     AttachTouchDataToComposing(gesture, context);
     const int last = LastComposingSpanIndex(*context);
     language_utils.UpdateSentenceStarts(context, last);

@@ -198,8 +198,8 @@ bool StreamingDecoder::FinishDecode(bool bad_top, InputContext* context, Candida
   const TextSpan& span = context->spans(last);
   const bool is_unfinished = TextSpanIsGestureInProgress(span);
   const std::string text = JoinComposingTexts(*context, kZeroWidthSpace);
-  // A gesture that fits nothing behind what was typed begins a new run: at once behind a hyphen,
-  // but only when it is finished behind letters, which it may still correct.
+  // A gesture that fits nothing behind what was typed begins a new run: at once behind "well-" and
+  // "l'", but only when it is finished behind letters, which it may still correct.
   const bool may_restart = !bad_top && run_.start() < last &&
                            (!is_unfinished || LeadsToNextWord(context->spans(last - 1)));
   if (!IsGestureSpan(span)) {

@@ -17,7 +17,7 @@ class LanguageUtilsInterface;
 // What was typed for a span, also when a correction has taken its place.
 const TouchData& GetSpanTouchData(const TextSpan& span);
 bool IsGestureSpan(const TextSpan& span);
-// Such as "well-" and "l'": this is as the user wants it, and another word follows at once.
+// Such as "well-" and "l'": a gesture behind it is another word, and tells nothing about this one.
 bool LeadsToNextWord(const TextSpan& span);
 
 // The touch points of consecutive spans, which are decoded as one input.
