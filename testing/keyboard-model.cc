@@ -11,9 +11,11 @@
 
 #include "absl/container/flat_hash_map.h"
 #include "absl/strings/str_join.h"
+#include "absl/strings/str_replace.h"
 #include "base/logging.h"
 #include "inputmethod/keyboard/decoder/base/base-form.h"
 #include "inputmethod/keyboard/decoder/fst/proto/syllable-set.pb.h"
+#include "inputmethod/keyboard/lm/base/text-helpers.h"
 #include "speech/decoder2/key_pair_labels.h"
 #include "testing/syllables.h"
 #include "util/utf8/utf8.h"
@@ -25,10 +27,16 @@ using speech_decoder::keyboard::kLiteralStart;  // also the special label that b
 
 using Arc = fst::StdArc;
 
+// Some lists write "é" as "e" with a mark behind it, and "l’eau" for "l'eau".
+std::string AsTyped(std::string_view word) {
+  return absl::StrReplaceAll(keyboard::lm::NormalizeText(word), {{"’", "'"}});
+}
+
 std::vector<WordCount> TypableWords(const std::vector<WordCount>& words) {
   std::map<std::string, double> counts;
   for (const WordCount& w : words) {
-    if (w.count > 0 && IsMadeOfLetters(w.word)) counts[w.word] += w.count;
+    const std::string word = AsTyped(w.word);
+    if (w.count > 0 && IsMadeOfLetters(word)) counts[word] += w.count;
   }
   std::vector<WordCount> sorted;
   for (const auto& [word, count] : counts) sorted.push_back({word, count});
@@ -361,6 +369,10 @@ std::string KeyboardModel::Word(int32_t label) const { return word_symbols.Find(
 KeyboardModel BuildKeyboardModel(const std::vector<WordCount>& words,
                                  const std::vector<PairCount>& pairs, const ModelExtras& extras) {
   const std::vector<WordCount> typable = TypableWords(words);
+  std::vector<PairCount> typable_pairs;
+  for (const PairCount& p : pairs) {
+    typable_pairs.push_back({AsTyped(p.first), AsTyped(p.second), p.count});
+  }
   std::vector<std::string> outputs;  // by provisional label, from 1 on
   for (const WordCount& w : typable) outputs.push_back(w.word);
   Lexicon lexicon = BuildLexicon(outputs);
@@ -376,7 +388,8 @@ KeyboardModel BuildKeyboardModel(const std::vector<WordCount>& words,
   for (const char* symbol : {"<UNK>", kSentenceStart}) model.word_symbols.AddSymbol(symbol);
 
   labels.resize(typable.size());
-  model.lm = std::make_shared<const fst::StdConstFst>(BuildBigramModel(typable, pairs, labels));
+  model.lm =
+      std::make_shared<const fst::StdConstFst>(BuildBigramModel(typable, typable_pairs, labels));
   if (extras.literals) {
     model.literals = std::make_shared<const fst::StdConstFst>(
         BuildLiterals(typable, lexicon.keys(), model.word_symbols));

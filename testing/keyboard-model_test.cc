@@ -63,6 +63,15 @@ TEST(KeyboardModelTest, TakesWordsOfLetters) {
   for (const auto& [word, is_taken] : kCases) EXPECT_EQ(model.Label(word) >= 0, is_taken) << word;
 }
 
+TEST(KeyboardModelTest, SpellsWordsAsTheyAreTyped) {
+  const KeyboardModel model = BuildKeyboardModel({{"l’eau", 1}, {"l'eau", 1}, {"cafe\u0301", 1}},
+                                                 {{"<S>", "l’eau", 1}, {"<S>", "cafe\u0301", 1}});
+  EXPECT_GE(model.Label("l'eau"), 0);
+  EXPECT_GE(model.Label("caf\u00e9"), 0);
+  EXPECT_EQ(model.lm->NumArcs(0), 2);
+  EXPECT_EQ(model.lm->NumArcs(1), 3);  // both, and one that backs off
+}
+
 TEST(KeyboardModelTest, KeepsTextAsTypedAndSpellsUserWords) {
   const KeyboardModel model =
       BuildKeyboardModel(SmallWordCounts(), SmallPairCounts(), {true, true});
