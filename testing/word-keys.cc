@@ -37,7 +37,7 @@ const WordKeys& PlainKeys() {
 }  // namespace
 
 bool IsMadeOfLetters(std::string_view word) {
-  const std::vector<int32_t> characters = TypedCharacters(word);
+  const std::vector<int32_t> characters = CodepointsFromUtf8(word);
   return std::any_of(characters.begin(), characters.end(), IsLetter) &&
          std::all_of(characters.begin(), characters.end(),
                      [](int32_t c) { return IsLetter(c) || IsMark(c); });

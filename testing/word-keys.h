@@ -14,7 +14,6 @@ namespace fixtures {
 
 // Key labels: 0 for none, `kSilence` for the pause after a word, then one for each letter.
 inline constexpr int32_t kSilence = 10;
-inline constexpr int32_t kEndOfLetters = 37;
 // "'" and "-", which are on no layout of ours but can be typed.
 inline constexpr int32_t kApostrophe = 37;
 inline constexpr int32_t kHyphen = 38;
