@@ -429,8 +429,11 @@ TEST_F(TypedLinesTest, KeepsWhatIsMadeOfWords) {
 TEST_F(TypedLinesTest, PassesOverASpaceThatSlippedIntoAWord) {
   const std::pair<const char*, const char*> kCases[] = {
       {"toge ther ", "together "},         {"Toge ther ", "Together "},
-      {"good mor ning ", "good morning "}, {"r u ok ", "r u ok "},
-      {"c u there ", "c u there "},        {"can not ", "can not "}};
+      {"good mor ning ", "good morning "},
+                                                        {"good mor Ning ", "good mor Ning "},
+                                                        {"r u ok ", "r u ok "},
+                                                        {"c u there ", "c u there "},
+                                                        {"can not ", "can not "}};
   Open(LiteralsPath());
   for (const auto& [keys, text] : kCases) EXPECT_EQ(Type(keys), text);
   // That "toge" has just been learnt is no reason to keep it, nor that "mor" was left once.

@@ -107,15 +107,6 @@ bool IsGestureBehindLetters(const InputContext& context, int index) {
          !IsGestureSpan(context.spans(index - 1)) && !context.spans(index - 1).is_separator();
 }
 
-// Whether the spaces between these spans may have slipped into the word: "r u" is not "you".
-bool MayJoin(const InputContext& context, int start, int end, std::string_view word) {
-  std::string typed;
-  for (int i = start; i < std::min(end, context.spans_size()); ++i) {
-    if (!context.spans(i).is_separator()) typed += TextSpanLiteral(context.spans(i));
-  }
-  return CountInsertedConnectors(word, ToLowerBaseFormCodepoints(typed)) >= 0;
-}
-
 }  // namespace
 
 void PostCorrection::PostProcessCandidates(InputContext* context, Candidates* candidates) const {
@@ -320,12 +311,20 @@ void PostCorrection::ApplyEditPenalties(const InputContext& context,
     const Edit edit = {typed_words[index - in_.run_start], it.text(),
                        in_.language_utils.ToLowerCase(it.text()), candidate->locale_id()};
     PriceEdit(edit, &change);
-    if (it.spans() > 1 && !MayJoin(context, index, index + it.spans(), it.text())) {
-      candidate->set_no_autocorrect(true);
-    }
+    const auto parts = absl::MakeConstSpan(typed_words).subspan(index - in_.run_start, it.spans());
+    if (parts.size() > 1 && !MayJoin(parts, it.text())) candidate->set_no_autocorrect(true);
   }
   if ((change.reasons & kNearShiftKey) != 0) candidate->set_skip_autocorrect_validation(true);
   AddScores(0, change.delta, change.reasons, candidate);
+}
+
+bool PostCorrection::MayJoin(absl::Span<const TypedWord> parts, std::string_view word) {
+  std::vector<int32_t> letters;
+  for (const TypedWord& part : parts) {
+    if (!letters.empty() && part.text != part.lower_case) return false;
+    letters.insert(letters.end(), part.letters.begin(), part.letters.end());
+  }
+  return CountInsertedConnectors(word, letters) >= 0;
 }
 
 void PostCorrection::PriceEdit(const Edit& edit, ScoreChange* change) const {

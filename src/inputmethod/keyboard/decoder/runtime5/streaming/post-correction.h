@@ -7,6 +7,7 @@
 #include <string_view>
 #include <vector>
 
+#include "absl/types/span.h"
 #include "inputmethod/keyboard/decoder/proto/keyboard-decoder-params.pb.h"
 #include "inputmethod/keyboard/decoder/proto/keyboard-decoder.pb.h"
 #include "inputmethod/keyboard/decoder/runtime5/candidates/candidates.h"
@@ -67,6 +68,9 @@ class PostCorrection {
                           DecodedCandidate* candidate) const;
   // All prices: what is charged, and when.
   void PriceEdit(const Edit& edit, ScoreChange* change) const;
+  // Whether the spaces between the parts may have slipped into the word: "r u" is not "you", nor
+  // "Sid E" "side".
+  static bool MayJoin(absl::Span<const TypedWord> parts, std::string_view word);
 
   // Whether the text may take the place of the typed word: not where the user means that.
   bool MayReplace(const TypedWord& typed, std::string_view text) const;
