@@ -287,6 +287,20 @@ TEST_F(TypedLinesTest, AWordThatIsTakenBackAgainAndAgainStays) {
   EXPECT_EQ(Type("so i am "), "so i am ");
 }
 
+// That others write of a Wat says nothing about his "wat".
+TEST_F(TypedLinesTest, AWordOfTheUserThatIsANameElsewhereStays) {
+  const fixtures::TemporaryDirectory directory;
+  const fixtures::ModelExtras extras = {/*literals=*/true, /*user_words=*/true};
+  fixtures::WriteKeyboardModel(
+      fixtures::BuildKeyboardModel({{"I", 9000}, {"know", 9000}, {"what", 9000}, {"Wat", 1}},
+                                   {{"know", "what", 8900}}, extras),
+      fixtures::LargeModelParams(extras), directory.path());
+  Open(directory.path());
+  ASSERT_TRUE(client_->LoadUserHistory("en", directory.path() + "/history"));
+  for (int i = 0; i < 2; ++i) EXPECT_EQ(Type("I know wat \b "), "I know wat ");
+  EXPECT_EQ(Type("I know wat I know "), "I know wat I know ");
+}
+
 // Who takes a correction back to put a full stop there didn't look.
 TEST_F(TypedLinesTest, AWordThatWasTypedMoreOftenOtherwiseIsCorrected) {
   Open(LiteralsPath());

@@ -234,12 +234,10 @@ bool PostCorrection::IsMadeOfLikelierWords(std::string_view typed, std::string_v
 
 bool PostCorrection::IsOwnWord(std::string_view word) const {
   word = StdSv(absl::StripSuffix(Sv(word), "'s"));
-  const auto& utils = in_.language_utils;
-  const std::string lower_case = utils.ToLowerCase(word);
-  const int32_t times =
-      std::max({TimesTyped(word), TimesTyped(lower_case), TimesTyped(utils.ToTitleCase(lower_case)),
-                TimesTyped(utils.ToUpperCase(word))});
-  return times == lm::kInDictionary || (times >= kOften && CostInAnyCase(word) == kInfinity);
+  const std::string lower_case = in_.language_utils.ToLowerCase(word);
+  const std::string name = in_.language_utils.ToTitleCase(lower_case);
+  const int32_t times = std::max({TimesTyped(word), TimesTyped(lower_case), TimesTyped(name)});
+  return times == lm::kInDictionary || (times >= kOften && CostOf(lower_case) == kInfinity);
 }
 
 int32_t PostCorrection::TimesTyped(std::string_view word) const {
