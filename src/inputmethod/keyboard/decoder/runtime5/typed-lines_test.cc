@@ -407,12 +407,12 @@ TEST_F(TypedLinesTest, AddsAMissingLastLetter) {
 TEST_F(TypedLinesTest, KeepsWhatIsMadeOfWords) {
   const fixtures::TemporaryDirectory directory;
   const fixtures::ModelExtras extras = {/*literals=*/true, /*user_words=*/true};
-  std::vector<fixtures::WordCount> words = {{"it", 900000},  {"is", 900000},   {"it's", 90000},
-                                            {"time", 50000}, {"Turkey", 5000}, {"tome", 50},
-                                            {"year", 5000},  {"don't", 5000}};
+  std::vector<fixtures::WordCount> words = {
+      {"it", 900000}, {"is", 900000}, {"it's", 90000}, {"time", 50000},  {"Turkey", 5000},
+      {"tome", 50},   {"year", 5000}, {"don't", 5000}, {"della", 90000}, {"in", 90000}};
   for (const char* word : {"Harry", "Garry's", "Ben's", "hit", "Don", "first", "aid", "first-aim",
                            "first-time", "turkey", "Turkey's", "gear", "first-year", "arte",
-                           "dell'arto", "e"}) {
+                           "dell'arto", "acqua", "dell'acqua", "sin"}) {
     words.push_back({word, 500});
   }
   fixtures::WriteKeyboardModel(fixtures::BuildKeyboardModel(words, {}, extras),
@@ -425,7 +425,8 @@ TEST_F(TypedLinesTest, KeepsWhatIsMadeOfWords) {
       {"it is Garty's ", "it is Garry's "},
       {"it is Garry'e ", "it is Garry's "},
       {"it is dell'arte ", "it is dell'arte "},
-      {"it is's ", "it it's "},
+      {"it is dwll'acqua ", "it is dell'acqua "},
+      {"it'sin ", "it's in "},
       {"it hit's ", "it it's "},
       {"it don's ", "it don't "},
       {"it is first-aid ", "it is first-aid "},

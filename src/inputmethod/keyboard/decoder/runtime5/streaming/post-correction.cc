@@ -31,7 +31,6 @@ constexpr float kInfinity = std::numeric_limits<float>::infinity();
 constexpr float kLittleLessLikely = 0.01f;
 // A word that the user wrote this often is no slip, though no language has it.
 constexpr int kOften = 2;
-constexpr float kOwnWordCost = 7;  // as usual as "man"; what is more so, as "you", owns nothing
 
 // How many apostrophes and hyphens the word has beside the typed letters: 1 in "don't" for "dont".
 // Below 0 for any other word.
@@ -224,12 +223,19 @@ bool PostCorrection::IsMadeOfLikelierWords(std::string_view typed, std::string_v
   absl::string_view stem = Sv(typed);
   if (!absl::ConsumeSuffix(&stem, "'s") && stem.find_first_of("'-") == stem.npos) return false;
   float cost = 0;  // of the rarest one
-  for (absl::string_view part : absl::StrSplit(stem, '-')) {
-    const size_t start = part.rfind('\'') + 1;  // "arte" in "dell'arte", not "ll" in "we'll"
-    if (start + 2 < part.size()) part.remove_prefix(start);
-    cost = std::max(cost, CostInAnyCase(StdSv(part)));
+  for (const absl::string_view part : absl::StrSplit(stem, '-')) {
+    const std::vector<absl::string_view> words = absl::StrSplit(part, absl::MaxSplits('\'', 1));
+    if (words.size() == 2 && !IsElided(StdSv(words[0]))) return false;
+    cost = std::max(cost, CostInAnyCase(StdSv(words.back())));
   }
-  return cost >= kOwnWordCost && cost < kInfinity && cost <= CostOf(text);
+  return cost < kInfinity && cost <= CostOf(text);
+}
+
+bool PostCorrection::IsElided(std::string_view word) const {
+  for (const char vowel : {'a', 'e', 'i', 'o'}) {
+    if (CostInAnyCase(std::string(word) + vowel) < kUsualWordCost) return true;
+  }
+  return false;
 }
 
 bool PostCorrection::IsOwnWord(std::string_view word) const {

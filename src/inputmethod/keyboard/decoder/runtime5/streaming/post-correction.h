@@ -76,6 +76,8 @@ class PostCorrection {
   bool MayReplace(const TypedWord& typed, std::string_view text) const;
   // "Harry's", "first-aid", "l'arte" are right, but "hat's" means "that's", likelier than any hat.
   bool IsMadeOfLikelierWords(std::string_view typed, std::string_view text) const;
+  // Whether the word has lost its last vowel before another: "dell" in "dell'arte".
+  bool IsElided(std::string_view word) const;
   // Whether he has it in his dictionary, or wrote it often enough though no language has it.
   bool IsOwnWord(std::string_view word) const;
   int32_t TimesTyped(std::string_view word) const;
