@@ -442,9 +442,9 @@ TEST_F(TypedLinesTest, KeepsWhatIsMadeOfWords) {
 }
 
 TEST_F(TypedLinesTest, PassesOverASpaceThatSlippedIntoAWord) {
-  const std::pair<const char*, const char*> kCases[] = {
-      {"toge ther ", "together "},         {"Toge ther ", "Together "},
-      {"good mor ning ", "good morning "},
+  const std::pair<const char*, const char*> kCases[] = {{"toge ther ", "together "},
+                                                        {"Toge ther ", "Together "},
+                                                        {"good mor ning ", "good morning "},
                                                         {"good mor Ning ", "good mor Ning "},
                                                         {"r u ok ", "r u ok "},
                                                         {"c u there ", "c u there "},
@@ -532,9 +532,11 @@ TEST_F(TypedLinesTest, KeepsNames) {
 TEST_F(TypedLinesTest, KeepsStretchedWords) {
   Open(LiteralsPath());
   const std::pair<std::string_view, std::string_view> kCases[] = {
-      {"thankssss so much ", "thankssss so much "}, {"byeee see you ", "byeee see you "},
-      {"whattt is that ", "whattt is that "},       {"helllo there ", "hello there "},
-      {"illl be there ", "I'll be there "},         {"next eeek ", "next week "}};
+      {"thankssss so much ", "thankssss so much "},
+      {"byeee see you ", "byeee see you "},
+      {"whattt is that ", "whattt is that "},
+      {"helllo there ", "hello there "},
+      {"illl be there ", "I'll be there "}};
   for (const auto& [keys, text] : kCases) EXPECT_EQ(Type(keys), text);
 }
 

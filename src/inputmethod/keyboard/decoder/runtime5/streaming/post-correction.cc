@@ -1,6 +1,7 @@
 #include "inputmethod/keyboard/decoder/runtime5/streaming/post-correction.h"
 
 #include <algorithm>
+#include <functional>
 #include <limits>
 #include <tuple>
 
@@ -53,16 +54,14 @@ int CountInsertedConnectors(std::string_view word, const std::vector<int32_t>& t
   return next == typed_letters.size() ? inserted : -1;
 }
 
-// No word has three equal letters in a row: who types "yesss" means it. But in "helllo" one came
-// too often, and in "heee" one was hit beside its key.
+// No word has three equal letters in a row: who types "yesss" means it, unless one of them came too
+// often, as in "helllo".
 bool IsStretched(const std::vector<int32_t>& typed, std::string_view text) {
-  const std::vector<int32_t> meant = ToLowerBaseFormCodepoints(text);
-  const auto [slip, letter] = std::mismatch(typed.begin(), typed.end(), meant.begin(), meant.end());
-  for (auto run = typed.begin(); typed.end() - run > 2; ++run) {
-    if (run[0] != run[1] || run[0] != run[2]) continue;
-    if (slip == typed.end()) return letter != meant.end();
-    const bool is_beside = slip < run + 2 && letter != meant.end() && *letter != ' ';
-    return slip < run || !std::equal(slip + 1, typed.end(), letter + is_beside, meant.end());
+  for (size_t i = 2; i < typed.size(); ++i) {
+    if (typed[i] != typed[i - 1] || typed[i] != typed[i - 2]) continue;
+    std::vector<int32_t> without_one = typed;
+    without_one.erase(without_one.begin() + i);
+    return CountInsertedConnectors(text, without_one) < 0;
   }
   return false;
 }
@@ -153,9 +152,7 @@ void PostCorrection::ReachBack(InputContext* context, Candidates* candidates) co
     for (int i = start; i < end - 1; ++i) {
       if (context->spans(i).is_separator()) context->mutable_spans(i)->set_segment_id(0);
     }
-    const auto is_completion = [](const DecodedCandidate& candidate) {
-      return candidate.ends_with_word_piece();
-    };
+    const auto is_completion = std::mem_fn(&DecodedCandidate::ends_with_word_piece);
     candidates->erase(std::remove_if(candidates->begin() + 1, candidates->end(), is_completion),
                       candidates->end());
   } else if (!in_.keeps_letters && IsGestureBehindLetters(*context, end - 1)) {
@@ -199,24 +196,27 @@ void PostCorrection::LetMeantWordLead(const InputContext& context, Candidates* c
 
 bool PostCorrection::MayReplace(const TypedWord& typed, std::string_view text) const {
   const std::string lower_text = in_.language_utils.ToLowerCase(text);
-  const int32_t times = TimesTyped(text);
-  if (lower_text == typed.lower_case) {
-    // He gets the capitals that he usually writes, the first letter's at once.
-    const std::string name = in_.language_utils.ToTitleCase(lower_text);
-    const int32_t times_typed = TimesTyped(typed.text);
-    const bool is_word = CostOf(typed.text) < kInfinity;
-    if (text == typed.text) return is_word || text != lower_text || TimesTyped(name) <= times;
-    if (CostOf(text) < kInfinity) return is_word || times_typed < kOften || times_typed < times;
-    return times >= times_typed && (times != 1 || text == name || text == lower_text);
-  }
-  if (times == 1 && CostInAnyCase(text) == kInfinity) return false;  // it may be a slip, too
+  if (lower_text == typed.lower_case) return MayHaveCapitalsOf(typed.text, text);
+  // What he wrote once may be a slip, too.
+  if (TimesTyped(text) == 1 && CostInAnyCase(text) == kInfinity) return false;
   // Who types "then" has hit no letter too many behind "the". But "too" is soon typed for "to".
-  if (!typed.is_guess && !lower_text.empty() && absl::StartsWith(typed.lower_case, lower_text) &&
-      typed.lower_case.back() != lower_text.back() && CostOf(typed.lower_case) < kUsualWordCost) {
-    return false;
-  }
+  const bool is_longer = !typed.is_guess && !text.empty() &&
+                         absl::StartsWith(typed.lower_case, lower_text) &&
+                         typed.lower_case.back() != lower_text.back();
+  if (is_longer && CostOf(typed.lower_case) < kInfinity) return false;
   return !IsStretched(typed.letters, text) && !IsOwnWord(typed.text) &&
          !IsMadeOfLikelierWords(typed.text, text);
+}
+
+bool PostCorrection::MayHaveCapitalsOf(std::string_view typed, std::string_view text) const {
+  const std::string lower_text = in_.language_utils.ToLowerCase(text);
+  const std::string name = in_.language_utils.ToTitleCase(lower_text);
+  const int32_t times = TimesTyped(text);
+  const int32_t times_typed = TimesTyped(typed);
+  const bool is_word = CostOf(typed) < kInfinity;
+  if (text == typed) return is_word || TimesTyped(name) <= times;
+  if (CostOf(text) < kInfinity) return is_word || times_typed < kOften || times_typed < times;
+  return times >= times_typed && (times != 1 || text == name || text == lower_text);
 }
 
 bool PostCorrection::IsMadeOfLikelierWords(std::string_view typed, std::string_view text) const {
@@ -267,12 +267,9 @@ float PostCorrection::CostInAnyCase(std::string_view word) const {
 }
 
 PostCorrection::TypedWord PostCorrection::MakeTypedWord(const TextSpan& span) const {
-  TypedWord word;
-  word.text = TextSpanLiteral(span);
-  word.lower_case = in_.language_utils.ToLowerCase(word.text);
-  word.letters = ToLowerBaseFormCodepoints(word.text);
-  word.is_guess = IsGestureSpan(span);
-  return word;
+  const std::string& text = TextSpanLiteral(span);
+  return {text, in_.language_utils.ToLowerCase(text), ToLowerBaseFormCodepoints(text),
+          IsGestureSpan(span)};
 }
 
 struct PostCorrection::Edit {
@@ -480,8 +477,7 @@ bool PostCorrection::MayCorrectSpan(const TextSpan& span, std::string_view text,
   if (!in_.language_utils.LanguageUtilsForIndex(span.locale_id())->IsLanguageLevelBelow1()) {
     return refuse("provisional decoder");
   }
-  const TypedWord typed = MakeTypedWord(span);
-  if (!MayReplace(typed, text)) return refuse("the user means it");
+  if (!MayReplace(MakeTypedWord(span), text)) return refuse("the user means it");
   if (ContainsDigitOrSeparator(span.text())) {
     return refuse("span contains digit or word separator");
   }

@@ -74,6 +74,9 @@ class PostCorrection {
 
   // Whether the text may take the place of the typed word: not where the user means that.
   bool MayReplace(const TypedWord& typed, std::string_view text) const;
+  // The same for text with the letters of the typed word. The user gets the capitals that he
+  // usually writes, the first letter's at once.
+  bool MayHaveCapitalsOf(std::string_view typed, std::string_view text) const;
   // "Harry's", "first-aid", "l'arte" are right, but "hat's" means "that's", likelier than any hat.
   bool IsMadeOfLikelierWords(std::string_view typed, std::string_view text) const;
   // Whether the word has lost its last vowel before another: "dell" in "dell'arte".
