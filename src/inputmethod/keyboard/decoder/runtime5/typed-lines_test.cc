@@ -441,6 +441,21 @@ TEST_F(TypedLinesTest, KeepsWhatIsMadeOfWords) {
   for (const auto& [keys, text] : kCases) EXPECT_EQ(Type(keys), text);
 }
 
+// The search cannot read it: with the next word it would find another name.
+TEST_F(TypedLinesTest, KeepsANewNameWithAnApostrophe) {
+  const fixtures::TemporaryDirectory directory;
+  const fixtures::ModelExtras extras = {/*literals=*/true};
+  fixtures::WriteKeyboardModel(
+      fixtures::BuildKeyboardModel(
+          {{"it", 900000}, {"is", 900000}, {"Rose's", 900}, {"morning", 900}},
+          {{"Rose's", "morning", 800}}, extras),
+      fixtures::LargeModelParams(extras), directory.path());
+  Open(directory.path());
+  for (const char* text : {"it is rhys's morning ", "it is roxy's morning "}) {
+    EXPECT_EQ(Type(text), text);
+  }
+}
+
 TEST_F(TypedLinesTest, PassesOverASpaceThatSlippedIntoAWord) {
   const std::pair<const char*, const char*> kCases[] = {{"toge ther ", "together "},
                                                         {"Toge ther ", "Together "},

@@ -424,8 +424,6 @@ void FstPersonalizedDecoder::IncrementTerm(std::string_view lm_path, std::string
     changed = delta >= 1 && user_words_->AddWord(term, /*is_known=*/true);
   } else if (delta >= 1) {
     new_words_.emplace_back(term);
-    // Unknown ones with an apostrophe cannot be read: the next word would make "rhys's" "Rose's".
-    if (term.find('\'') != std::string_view::npos) AddNewWords();
   } else {
     changed = user_words_->RemoveWord(term);
     changed |= FavourUserWord(term);

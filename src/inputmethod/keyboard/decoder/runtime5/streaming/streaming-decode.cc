@@ -308,7 +308,12 @@ bool StreamingDecoder::MakeCandidates(const Input& input, InputContext* context,
   }
 
   const float best_removed_score = ApplyLanguageMarks(candidates);
-  reset_limit_ = bad_top || post_correction.ResetStreamingOnNextSpan(*candidates)
+  // The search reads no marks in words that it doesn't know: with the next word it would make
+  // "rhys's" "Rose's".
+  const std::string& typed = input.reading.first;
+  const bool keeps_marks = typed.find_first_of("'-") != typed.npos && !candidates->empty() &&
+                           language_utils_->ToLowerCase((*candidates)[0].text()) == typed;
+  reset_limit_ = bad_top || keeps_marks || post_correction.ResetStreamingOnNextSpan(*candidates)
                      ? context->end_of_composing_span_index()
                      : -1;
   MarkSwitchCandidates(best_removed_score, candidates);
