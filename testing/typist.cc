@@ -74,7 +74,8 @@ bool Typist::Init(Parts parts) {
 }
 
 bool Typist::AddWord(std::string_view word) {
-  return user_words_->AddWord(word, /*is_known=*/false) && SearchAnew();
+  user_words_->AddLater(word);
+  return user_words_->AddNow(word) && SearchAnew();
 }
 
 bool Typist::RemoveWord(std::string_view word) {

@@ -75,10 +75,9 @@ bool DynamicOovWords::AddPendingWords(int32_t budget_ms) {
   return changed;
 }
 
-bool DynamicOovWords::AddWord(std::string_view word, bool is_known) {
+bool DynamicOovWords::AddNow(std::string_view word) {
   const std::string text(word);
-  const bool was_pending = pending_.erase(text) > 0;
-  return (was_pending || !is_known) && AddPath(text);
+  return pending_.erase(text) > 0 && AddPath(text);
 }
 
 bool DynamicOovWords::IsWritable(const std::string& word) const {
@@ -101,9 +100,9 @@ bool DynamicOovWords::AddPath(const std::string& word) {
 bool DynamicOovWords::RemoveWord(std::string_view word) {
   if (is_user_word_(word)) return false;
   const std::string text(word);
-  const bool was_pending = pending_.erase(text) > 0;
+  pending_.erase(text);
   const int64_t label = words_->symbols()->GetAddedSymbols().Find(text);
-  return (label != ::fst::kNoSymbol && RemovePath(text, label)) || was_pending;
+  return label != ::fst::kNoSymbol && RemovePath(text, label);
 }
 
 std::vector<std::string> DynamicOovWords::GetForgottenWords() const {

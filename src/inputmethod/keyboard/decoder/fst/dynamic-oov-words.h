@@ -39,9 +39,11 @@ class DynamicOovWords {
   void AddVocabulary(absl::flat_hash_set<std::string> words);
   // The answers tell whether the FST has changed.
   bool AddPendingWords() { return AddPendingWords(refresh_budget_ms_); }
-  // Adds a word now. One that the user's models have had before (`is_known`) needs it only if it
-  // waits.
-  bool AddWord(std::string_view word, bool is_known);
+  // Lets a new word wait. The search that has just read it may still find that it is a slip: it must
+  // not speak for itself.
+  void AddLater(std::string_view word) { pending_.emplace(word); }
+  // Adds the word now if it waits.
+  bool AddNow(std::string_view word);
   // Keeps the words of the model and of the user's open models.
   bool RemoveWord(std::string_view word);
   // Those that are in none of the user's open models any more.

@@ -67,12 +67,6 @@ bool ModelWords::IsInModel(std::string_view word) const {
   return IsModelLabel(symbols_.Find(std::string(word)));
 }
 
-bool ModelWords::IsInVocabulary(std::string_view word) const {
-  const int64_t label = symbols_.Find(std::string(word));
-  if (model_.params().lm_type() != fst::BISE_LM) return label != ::fst::kNoSymbol;
-  return (label != ::fst::kNoSymbol && !IsModelLabel(label)) || IsInModel(word);
-}
-
 bool ModelWords::CanWrite(std::string_view word) {
   if (IsInModel(word)) return true;
   switch (model_.params().lm_type()) {

@@ -36,7 +36,6 @@ class ModelWords {
 
   // A word of the model itself, not one of the user's alone.
   bool IsInModel(std::string_view word) const;
-  bool IsInVocabulary(std::string_view word) const;
   // Whether the model can write the word, alone or within a text.
   bool CanWrite(std::string_view word);
   // What the word costs without a history; nothing when the model cannot write it.

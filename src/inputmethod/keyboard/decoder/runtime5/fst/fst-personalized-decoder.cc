@@ -295,10 +295,6 @@ std::unique_ptr<fst::FstDecoderResultInterface> FstPersonalizedDecoder::DecodeWi
 
 fst::FstDecoderResultInterface* FstPersonalizedDecoder::DecodeTouchData(
     const TouchData& touch_data, std::string_view context, const DecodeOptions& options) {
-  {
-    WriterMutexLock lock(&mutex_);
-    AddNewWords();
-  }
   return Decode(TouchPointRange(&touch_data), context, options);
 }
 
@@ -420,14 +416,14 @@ void FstPersonalizedDecoder::IncrementTerm(std::string_view lm_path, std::string
   if (!context.empty()) return;  // a word comes and goes with its own count
 
   bool changed = false;
-  if (!came_or_went) {
-    changed = delta >= 1 && user_words_->AddWord(term, /*is_known=*/true);
-  } else if (delta >= 1) {
-    new_words_.emplace_back(term);
+  if (delta < 0) {
+    changed = came_or_went && user_words_->RemoveWord(term);
+  } else if (came_or_went) {
+    user_words_->AddLater(term);
   } else {
-    changed = user_words_->RemoveWord(term);
-    changed |= FavourUserWord(term);
+    changed = delta > 0 && user_words_->AddNow(term);
   }
+  if (came_or_went) changed |= FavourUserWord(term);
   if (changed) RefreshDecoder();
 }
 
@@ -453,19 +449,7 @@ bool FstPersonalizedDecoder::RemoveTerm(std::string_view lm_path, std::string_vi
 
 void FstPersonalizedDecoder::RefreshDynamicWords() {
   WriterMutexLock lock(&mutex_);
-  if (user_words_ == nullptr) return;
-  AddNewWords();
-  if (user_words_->AddPendingWords()) RefreshDecoder();
-}
-
-void FstPersonalizedDecoder::AddNewWords() {
-  bool changed = false;
-  for (const std::string& word : std::exchange(new_words_, {})) {
-    if (user_words_ == nullptr || !user_models_->ContainsTerm(word)) continue;  // taken back
-    changed |= user_words_->AddWord(word, /*is_known=*/false);
-    changed |= FavourUserWord(word);
-  }
-  if (changed) RefreshDecoder();
+  if (user_words_ != nullptr && user_words_->AddPendingWords()) RefreshDecoder();
 }
 
 // Words
@@ -507,7 +491,7 @@ bool FstPersonalizedDecoder::IsWordInMainLm(std::string_view word) const {
 
 bool FstPersonalizedDecoder::IsWordInVocabulary(std::string_view word) const {
   ReaderMutexLock lock(&mutex_);
-  return words_ != nullptr && (words_->IsInVocabulary(word) || user_models_->ContainsTerm(word));
+  return words_ != nullptr && (words_->IsInModel(word) || user_models_->ContainsTerm(word));
 }
 
 int32_t FstPersonalizedDecoder::TimesTyped(std::string_view word) const {

@@ -105,9 +105,6 @@ class FstPersonalizedDecoder : public PersonalizedDecoder {
   // Where the model has room for that, its words are likelier while one of the user's models has
   // them, too. Answers whether that has changed.
   bool FavourUserWord(std::string_view word) REQUIRES(mutex_);
-  // Lets the next search know the words that the user has typed for the first time. The one that
-  // read them may still find that they are slips: they must not speak for themselves.
-  void AddNewWords() REQUIRES(mutex_);
   // The host changes the user's words without asking any decoder.
   void FollowChangesByOthers() REQUIRES(mutex_);
   std::unique_ptr<BadPhrasesInterface> MakeBadPhrases() const REQUIRES_SHARED(mutex_);
@@ -136,7 +133,6 @@ class FstPersonalizedDecoder : public PersonalizedDecoder {
   std::unique_ptr<ModelWords> words_ ABSL_GUARDED_BY(mutex_);
   std::unique_ptr<const BadPhrasesInterface> bad_phrases_ ABSL_GUARDED_BY(mutex_);
   std::unique_ptr<DynamicOovWords> user_words_ ABSL_GUARDED_BY(mutex_);
-  std::vector<std::string> new_words_ ABSL_GUARDED_BY(mutex_);  // wait for AddNewWords
   // These stay until the next ones are built.
   std::unique_ptr<fst::SpatialModel> spatial_model_ ABSL_GUARDED_BY(mutex_);
   NeuralModels neural_models_ ABSL_GUARDED_BY(mutex_);

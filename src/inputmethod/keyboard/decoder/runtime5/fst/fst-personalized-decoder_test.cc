@@ -173,6 +173,7 @@ TEST_F(PersonalizedDecoderTest, WordsOfTheUserComeAndGo) {
     for (const char* context : {"", "good"}) {
       decoder->IncrementTerm(history, "zorp", context, delta, kNow);
     }
+    decoder->RefreshDynamicWords();
   };
   decoder->IncrementTerm(history, "good", "", 2, kNow);
   EXPECT_FALSE(Corrects(decoder.get(), "zotp", "zorp"));
@@ -234,6 +235,7 @@ TEST_F(PersonalizedDecoderTest, ClearedWordsAreProposedNoMore) {
     for (const char* context : {"", "good"}) {
       decoder->IncrementTerm(history, "zorp", context, 2, kNow);
     }
+    decoder->RefreshDynamicWords();
     EXPECT_TRUE(Corrects(decoder.get(), "zotp", "zorp"));
     EXPECT_THAT(NextWords(decoder.get(), "good"), Contains("zorp"));
     host.Clear(descriptor);
@@ -297,6 +299,7 @@ TEST_F(PersonalizedDecoderTest, ScoresWordsInEachModel) {
   for (const char* word : {"zorp", "world"}) {
     decoder->IncrementTerm(history, word, "", 1, kNow);
   }
+  decoder->RefreshDynamicWords();
   Best(decoder.get(), "hello");  // until then nobody needs the user's models
   const auto score = [&](const std::string& context, const std::string& word) {
     const LmScores scores = decoder->ScoreWithLm(context, {{word, {history, ModelPath(), "x"}}});
@@ -412,6 +415,7 @@ TEST_F(PersonalizedDecoderTest, BuildsWordsOfPieces) {
     for (int i = 0; i < 2; ++i) {
       decoder->IncrementTerm(history, "hoyd", "", 1, kNow);
       EXPECT_TRUE(decoder->IsWordInVocabulary("hoyd"));
+      decoder->RefreshDynamicWords();
       EXPECT_EQ(Corrects(decoder.get(), "hoyf", "hoyd"), spells);  // no room for it in the other
       EXPECT_TRUE(decoder->RemoveTerm(history, "hoyd"));
       EXPECT_FALSE(decoder->IsWordInVocabulary("hoyd"));
