@@ -6,6 +6,7 @@
 #include <limits>
 #include <utility>
 
+#include "absl/strings/match.h"
 #include "absl/strings/str_split.h"
 #include "base/logging.h"
 #include "base/strings.h"
@@ -353,19 +354,11 @@ void StreamingDecoder::AddLiteralHypothesis(const InputContext& context,
     return;
   }
   // What the earlier words cost, where a hypothesis has them: others have cheaper ones there.
-  std::vector<std::string> earlier;
-  for (int i = run_.start(); i < context.start_of_composing_span_index(); ++i) {
-    const TextSpan& span = context.spans(i);
-    if (!span.is_separator()) earlier.push_back(language_utils_->ToLowerCase(span.text()));
-  }
-  const auto has_earlier_words = [&](const FstDecoderHypothesis& hypothesis) {
-    return hypothesis.alignment.size() > earlier.size() &&
-           std::equal(earlier.begin(), earlier.end(), hypothesis.alignment.begin(),
-                      [&](const std::string& text, const HypothesisAlignment& word) {
-                        return text == language_utils_->ToLowerCase(word.text);
-                      });
-  };
-  const auto found = std::find_if(hypotheses->begin(), hypotheses->end(), has_earlier_words);
+  const std::string earlier = language_utils_->ToLowerCase(
+      JoinTexts(SpansBetween(context, run_.start(), context.start_of_composing_span_index())));
+  const auto found = std::find_if(hypotheses->begin(), hypotheses->end(), [&](const auto& other) {
+    return absl::StartsWith(language_utils_->ToLowerCase(other.text), earlier);
+  });
   const FstDecoderHypothesis& top = found == hypotheses->end() ? hypotheses->front() : *found;
   if (top.alignment.empty()) return;
   int id = active_locale_id_ != 0 ? active_locale_id_ : top.decoder_index;
