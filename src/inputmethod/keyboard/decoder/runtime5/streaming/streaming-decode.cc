@@ -310,10 +310,15 @@ bool StreamingDecoder::MakeCandidates(const Input& input, InputContext* context,
 
   const float best_removed_score = ApplyLanguageMarks(candidates);
   // The search reads no marks in words that it doesn't know: with the next word it would make
-  // "rhys's" "Rose's".
+  // "rhys's" "Rose's". But "I'l" is how "I'll" begins.
   const std::string& typed = input.reading.first;
-  const bool keeps_marks = typed.find_first_of("'-") != typed.npos && !candidates->empty() &&
-                           language_utils_->ToLowerCase((*candidates)[0].text()) == typed;
+  const auto begins_as_typed = [&](const DecodedCandidate& candidate) {
+    return absl::StartsWith(language_utils_->ToLowerCase(candidate.text()), typed);
+  };
+  const bool keeps_marks =
+      typed.find_first_of("'-") != typed.npos && !candidates->empty() &&
+      language_utils_->ToLowerCase((*candidates)[0].text()) == typed &&
+      std::none_of(candidates->begin() + 1, candidates->end(), begins_as_typed);
   reset_limit_ = bad_top || keeps_marks || post_correction.ResetStreamingOnNextSpan(*candidates)
                      ? context->end_of_composing_span_index()
                      : -1;
