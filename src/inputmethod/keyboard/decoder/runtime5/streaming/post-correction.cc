@@ -5,6 +5,7 @@
 #include <limits>
 #include <tuple>
 
+#include "absl/algorithm/container.h"
 #include "absl/container/flat_hash_set.h"
 #include "absl/strings/match.h"
 #include "absl/strings/str_split.h"
@@ -30,8 +31,7 @@ namespace {
 
 constexpr float kInfinity = std::numeric_limits<float>::infinity();
 constexpr float kLittleLessLikely = 0.01f;
-// A word that the user wrote this often is no slip, though no language has it.
-constexpr int kOften = 2;
+constexpr int kOften = 2;  // who wrote a word so many times means it, though no language has it
 
 // How many apostrophes and hyphens the word has beside the typed letters: 1 in "don't" for "dont".
 // Below 0 for any other word.
@@ -183,8 +183,7 @@ void PostCorrection::LetMeantWordLead(const InputContext& context, Candidates* c
     return CountSpans(candidate) != 1 || StartsWithChineseOrJapanese(candidate.text()) ||
            MayReplace(typed, candidate.text());
   };
-  const int leader =
-      std::find_if(candidates->begin(), candidates->end(), may_lead) - candidates->begin();
+  const int leader = absl::c_find_if(*candidates, may_lead) - candidates->begin();
   for (int i = 0; i < leader; ++i) (*candidates)[i].set_no_autocorrect(true);
   if (leader == 0 || leader == candidates->size()) return;
   const auto begin = candidates->pointer_begin();
@@ -204,8 +203,10 @@ bool PostCorrection::MayReplace(const TypedWord& typed, std::string_view text) c
                          absl::StartsWith(typed.lower_case, lower_text) &&
                          typed.lower_case.back() != lower_text.back();
   if (is_longer && CostOf(typed.lower_case) < kInfinity) return false;
+  // Accents are left out everywhere: "c'e" is made of words and means "c'è".
+  const bool has_its_letters = ToLowerBaseFormCodepoints(text) == typed.letters;
   return !IsStretched(typed.letters, text) && !IsOwnWord(typed.text) &&
-         !IsMadeOfLikelierWords(typed.text, text);
+         (has_its_letters || !IsMadeOfLikelierWords(typed.text, text));
 }
 
 bool PostCorrection::MayHaveCapitalsOf(std::string_view typed, std::string_view text) const {
@@ -232,17 +233,17 @@ bool PostCorrection::IsMadeOfLikelierWords(std::string_view typed, std::string_v
 }
 
 bool PostCorrection::IsElided(std::string_view word) const {
-  for (const char vowel : {'a', 'e', 'i', 'o'}) {
-    if (CostInAnyCase(std::string(word) + vowel) < kUsualWordCost) return true;
-  }
-  return false;
+  return absl::c_any_of(std::string_view("aeio"), [&](char vowel) {
+    return CostInAnyCase(std::string(word) + vowel) < kUsualWordCost;
+  });
 }
 
 bool PostCorrection::IsOwnWord(std::string_view word) const {
   word = StdSv(absl::StripSuffix(Sv(word), "'s"));
   const std::string lower_case = in_.language_utils.ToLowerCase(word);
   const std::string name = in_.language_utils.ToTitleCase(lower_case);
-  const int32_t times = std::max({TimesTyped(word), TimesTyped(lower_case), TimesTyped(name)});
+  const int32_t times = std::max({TimesTyped(word), TimesTyped(lower_case), TimesTyped(name),
+                                  TimesTyped(in_.language_utils.ToUpperCase(word))});
   return times == lm::kInDictionary || (times >= kOften && CostOf(lower_case) == kInfinity);
 }
 
@@ -322,7 +323,8 @@ void PostCorrection::ApplyEditPenalties(const InputContext& context,
 bool PostCorrection::MayJoin(absl::Span<const TypedWord> parts, std::string_view word) {
   std::vector<int32_t> letters;
   for (const TypedWord& part : parts) {
-    if (!letters.empty() && part.text != part.lower_case) return false;
+    const bool is_small = part.text == part.lower_case;
+    if (!letters.empty() && !is_small && word.find(part.text) == word.npos) return false;
     letters.insert(letters.end(), part.letters.begin(), part.letters.end());
   }
   return CountInsertedConnectors(word, letters) >= 0;
@@ -494,8 +496,7 @@ bool PostCorrection::MayCorrectSpan(const TextSpan& span, std::string_view text,
 }
 
 bool PostCorrection::ContainsDigitOrSeparator(std::string_view text) const {
-  const std::vector<int32_t> codepoints = CodepointsFromUtf8(text);
-  return std::any_of(codepoints.begin(), codepoints.end(), [&](int32_t codepoint) {
+  return absl::c_any_of(CodepointsFromUtf8(text), [&](int32_t codepoint) {
     return in_.language_utils.IsDigitString(CodepointsToUtf8({codepoint})) ||
            in_.language_utils.IsSeparator(codepoint);
   });
