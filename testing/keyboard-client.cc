@@ -74,7 +74,7 @@ BasicKeyboardClient<Engine>::BasicKeyboardClient(Engine* engine, const Params& p
     : engine_(engine) {
   engine_->SetKeyboardLayout(QwertyLayout());
   DecoderExperimentParams experiments;
-  experiments.set_single_char_accent_penalty(3);  // an Italian "e" is meant
+  experiments.set_single_char_accent_penalty(1);  // an Italian "e" is meant
   experiments.set_learner_knows_user_words(true);
   engine_->SetDecoderExperimentParams(experiments);
   SetParams(params);

@@ -61,11 +61,13 @@ const Language kLanguages[] = {
       {"un élevé ", "un élevé "}},
      {{"un ", "coeur", "un cœur"}, {"l'", "eleve", "l'élève"}}},
     {"it",
-     "la e è non perché cosa più era così città c'è dov'è",
-     {{"non", "è", 9}, {"perché", "non", 9}},
+     "la e è non perché cosa più era così città c'è dov'è ci mamma",
+     {{"non", "è", 9}, {"perché", "non", 9}, {"mamma", "è", 5}, {"mamma", "e", 4}},
      {{"perche non e ", "perché non è "},
       {"la citta e piu ", "la città e più "},
       {"ce cosi ", "c'è così "},
+      {"c'e cosi ", "c'è così "},
+      {"mamma e la ", "mamma e la "},  // letters that are words are sooner meant
       {"perché è la ", "perché è la "}},
      {{"", "perche", "perché"}, {"la ", "citta", "la città"}, {"c'", "era", "c'era"}}}};
 

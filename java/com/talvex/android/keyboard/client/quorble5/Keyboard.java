@@ -112,7 +112,7 @@ final class Keyboard {
                 DecoderExperimentParams.newBuilder()
                     .setUseNeuralSpatialModel(true)
                     .setEnablePunctuationPrediction(true)
-                    .setSingleCharAccentPenalty(3)  // an Italian "e" is meant
+                    .setSingleCharAccentPenalty(1)  // an Italian "e" is meant
                     .setLearnerKnowsUserWords(true))
             .setClientId(CLIENT_ID)
             .build()
