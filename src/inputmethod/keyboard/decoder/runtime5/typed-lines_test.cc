@@ -285,6 +285,10 @@ TEST_F(TypedLinesTest, AWordThatIsTakenBackAgainAndAgainStays) {
   }
   EXPECT_EQ(Type("so i "), "so i ");
   EXPECT_EQ(Type("so i am "), "so i am ");
+  // Who writes of "Thay's" need not write of "Thay".
+  EXPECT_EQ(Type("at thay's "), "at that's ");
+  for (int i = 0; i < 2; ++i) EXPECT_EQ(Type("at thay's \b "), "at thay's ");
+  EXPECT_EQ(Type("at thay's "), "at thay's ");
 }
 
 // That others write of a Wat says nothing about his "wat".

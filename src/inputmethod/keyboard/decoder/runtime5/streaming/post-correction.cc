@@ -205,7 +205,8 @@ bool PostCorrection::MayReplace(const TypedWord& typed, std::string_view text) c
   if (is_longer && CostOf(typed.lower_case) < kInfinity) return false;
   // Accents are left out everywhere: "c'e" is made of words and means "c'è".
   const bool has_its_letters = ToLowerBaseFormCodepoints(text) == typed.letters;
-  return !IsStretched(typed.letters, text) && !IsOwnWord(typed.text) &&
+  const std::string_view owner = StdSv(absl::StripSuffix(Sv(typed.text), "'s"));
+  return !IsStretched(typed.letters, text) && !IsOwnWord(typed.text) && !IsOwnWord(owner) &&
          (has_its_letters || !IsMadeOfLikelierWords(typed.text, text));
 }
 
@@ -239,7 +240,6 @@ bool PostCorrection::IsElided(std::string_view word) const {
 }
 
 bool PostCorrection::IsOwnWord(std::string_view word) const {
-  word = StdSv(absl::StripSuffix(Sv(word), "'s"));
   const std::string lower_case = in_.language_utils.ToLowerCase(word);
   const std::string name = in_.language_utils.ToTitleCase(lower_case);
   const int32_t times = std::max({TimesTyped(word), TimesTyped(lower_case), TimesTyped(name),
