@@ -1,7 +1,5 @@
 #include "testing/typing.h"
 
-#include <memory>
-
 #include "inputmethod/keyboard/decoder/base/keyboard.h"
 #include "util/utf8/utf8.h"
 

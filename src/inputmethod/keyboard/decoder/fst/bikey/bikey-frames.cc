@@ -18,7 +18,6 @@
 #include <algorithm>
 #include <utility>
 
-#include "base/logging.h"
 #include "i18n/utf8/case_mapping.h"
 #include "inputmethod/keyboard/decoder/base/touch-utils.h"
 #include "inputmethod/keyboard/decoder/fst/bikey/bikey-model.h"

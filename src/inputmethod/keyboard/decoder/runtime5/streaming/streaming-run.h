@@ -3,7 +3,6 @@
 
 #include <map>
 #include <optional>
-#include <string>
 #include <vector>
 
 #include "inputmethod/keyboard/decoder/proto/keyboard-decoder.pb.h"
