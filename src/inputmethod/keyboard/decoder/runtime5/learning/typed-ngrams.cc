@@ -68,12 +68,7 @@ class NgramReader {
   bool MayLearn(const TextSpan& span) const {
     const std::string& text = span.text();
     if (span.at_cut_edge()) return false;
-    // "pub.The" lacks a space.
-    const bool has_stop_inside = TextSpanContainsPeriod(span) && text.back() != '.';
-    if ((span.not_decodable() || has_stop_inside) &&
-        !language_utils_->IsShortNumberEmojiOrEmail(text)) {
-      return false;
-    }
+    if (span.not_decodable() && !language_utils_->IsShortNumberEmojiOrEmail(text)) return false;
     return !language_utils_->MixesDigitsAndLetters(text) ||
            (learn_email_addresses_ && language_utils_->IsEmailAddress(text));
   }

@@ -179,17 +179,12 @@ TEST_F(UserWordsTest, LearnsWordsAndPhrases) {
   }
 }
 
-TEST_F(UserWordsTest, WordsWithoutASpaceBetweenThemAreNone) {
-  EXPECT_EQ(Type("see zorblax.You can "), "see zorblax.You can ");
-  Type("see ");
-  EXPECT_THAT(client_->suggestions(), Not(Contains("zorblax.You")));
-}
-
 TEST_F(UserWordsTest, WhatIsLeftOfAnAddressIsNoWord) {
   for (int i = 0; i < 3; ++i) Type("see zorblax@web.de ");
   Type("see zor");
   ASSERT_TRUE(client_->Pick("zorblax@web.de"));
-  while (client_->text() != "see zorblax@we") client_->Backspace();
+  for (int i = 0; i < 9 && client_->text() != "see zorblax@we"; ++i) client_->Backspace();
+  ASSERT_EQ(client_->text(), "see zorblax@we");
   ExpectSaved({{"zorblax@we", "", 0}, {"zorblax@web.de", "", 2}});
 }
 
