@@ -133,6 +133,10 @@ void MergeNextSpan(int index, InputContext* context) {
   if (grows && TextSpanIsWholeWord(*span) && next.source() != span->source()) {
     span->set_source(TextSpan::TAP);  // a word of which a part was typed is like a typed one
   }
+  if (grows && span->source() == TextSpan::AUTO_CORRECTION) {
+    span->set_source(TextSpan::TAP);
+    span->clear_original_span();  // to take the correction back would take the rest along
+  }
   span->mutable_text()->append(next.text());
   if (next.touch_data().touch_points_size() > 0) {
     span->mutable_touch_data()->mutable_touch_points()->MergeFrom(next.touch_data().touch_points());

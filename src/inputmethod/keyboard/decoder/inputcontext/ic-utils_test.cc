@@ -68,6 +68,15 @@ TEST(IcEditsTest, IndexesFollowTheSpans) {
   }
 }
 
+TEST(IcEditsTest, ACorrectionOfAPartIsNotTakenBack) {
+  InputContext context = ContextOf("the|[cat^]");
+  context.mutable_spans(0)->set_source(TextSpan::AUTO_CORRECTION);
+  context.mutable_spans(0)->mutable_original_span()->set_text("teh");
+  MergeFollowingSpans(0, 1, false, &context);
+  EXPECT_EQ(LineOf(context), "[thecat^]");
+  EXPECT_FALSE(context.spans(0).has_original_span());
+}
+
 TEST(IcEditsTest, RevertibleSpanMovesOnlyWhenThereIsOne) {
   InputContext context = ContextOf("a| |[b^]");
   context.set_revertible_span_index(2);
