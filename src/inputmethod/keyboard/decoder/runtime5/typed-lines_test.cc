@@ -559,6 +559,32 @@ TEST_F(TypedLinesTest, KeepsStretchedWords) {
   for (const auto& [keys, text] : kCases) EXPECT_EQ(Type(keys), text);
 }
 
+TEST_F(TypedLinesTest, TellsSlipsFromStretchedWords) {
+  const fixtures::TemporaryDirectory directory;
+  const std::vector<fixtures::WordCount> words = {
+      {"so", 900000}, {"soon", 90000},  {"dear", 90000},   {"dearer", 99},    {"oh", 90000},
+      {"ohh", 9000},  {"zzz", 9000},    {"yes", 90000},    {"years", 90000},  {"ha", 90000},
+      {"at", 90000},  {"the", 900000},  {"there", 90000},  {"message", 9000}, {"follow", 9000},
+      {"feed", 9000}, {"freed", 20000}, {"happiness", 99}, {"appall", 900},   {"appal", 9000}};
+  fixtures::WriteKeyboardModel(fixtures::BuildKeyboardModel(words, {}, {}),
+                               fixtures::LargeModelParams(), directory.path());
+  Open(directory.path());
+  const std::pair<std::string_view, std::string_view> kCases[] = {
+      {"oh sooo ", "oh sooo "},
+      {"so dearrr ", "so dearrr "},
+      {"so ohhh ", "so ohhh "},
+      {"so zzzz ", "so zzzz "},
+      {"so yesss ", "so yesss "},
+      {"so haaat ", "so haaat "},
+      {"so theee ", "so there "},
+      {"so msssage ", "so message "},
+      {"so folllw ", "so follow "},
+      {"so feeed ", "so feed "},
+      {"so happinesss ", "so happiness "},
+      {"so apppall ", "so appall "}};
+  for (const auto& [keys, text] : kCases) EXPECT_EQ(Type(keys), text);
+}
+
 // Who types "IQ" or "NY" does not mean "IT" or "MY".
 TEST_F(TypedLinesTest, KeepsAbbreviations) {
   const std::pair<std::string_view, std::string_view> kCases[] = {

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <functional>
 #include <limits>
+#include <numeric>
 #include <tuple>
 
 #include "absl/algorithm/container.h"
@@ -31,6 +32,7 @@ namespace {
 
 constexpr float kInfinity = std::numeric_limits<float>::infinity();
 constexpr float kLittleLessLikely = 0.01f;
+constexpr float kWrongLetterCost = 2;  // beside that of a letter too many, where three are equal
 constexpr int kOften = 2;  // who wrote a word so many times means it, though no language has it
 
 // How many apostrophes and hyphens the word has beside the typed letters: 1 in "don't" for "dont".
@@ -52,18 +54,6 @@ int CountInsertedConnectors(std::string_view word, const std::vector<int32_t>& t
     }
   }
   return next == typed_letters.size() ? inserted : -1;
-}
-
-// No word has three equal letters in a row: who types "yesss" means it, unless one of them came too
-// often, as in "helllo".
-bool IsStretched(const std::vector<int32_t>& typed, std::string_view text) {
-  for (size_t i = 2; i < typed.size(); ++i) {
-    if (typed[i] != typed[i - 1] || typed[i] != typed[i - 2]) continue;
-    std::vector<int32_t> without_one = typed;
-    without_one.erase(without_one.begin() + i);
-    return CountInsertedConnectors(text, without_one) < 0;
-  }
-  return false;
 }
 
 int CountWords(const DecodedCandidate& candidate) {
@@ -219,6 +209,32 @@ bool PostCorrection::MayHaveCapitalsOf(std::string_view typed, std::string_view 
   if (text == typed) return is_word || TimesTyped(name) <= times;
   if (CostOf(text) < kInfinity) return is_word || times_typed < kOften || times_typed < times;
   return times >= times_typed && (times != 1 || text == name || text == lower_text);
+}
+
+bool PostCorrection::IsStretched(const std::vector<int32_t>& typed, std::string_view text) const {
+  size_t end = typed.size();  // of the last three equal letters
+  while (end > 2 && (typed[end - 1] != typed[end - 2] || typed[end - 1] != typed[end - 3])) --end;
+  if (end <= 2) return false;
+  const bool ends_word = end == typed.size();
+  const float cost = CostInAnyCase(text);
+  const auto cost_of = [this](const std::vector<int32_t>& letters) {
+    return CostInAnyCase(CodepointsToUtf8(letters));
+  };
+
+  std::vector<int32_t> fewer = typed;
+  fewer.erase(fewer.begin() + (end - 1));
+  if (CountInsertedConnectors(text, fewer) >= 0) {
+    if (!ends_word) return false;
+    while (fewer.size() > 1 && fewer.back() == fewer.end()[-2]) fewer.pop_back();
+    return fewer.size() == 1 || cost_of(fewer) < cost;
+  }
+
+  const std::vector<int32_t> meant = ToLowerBaseFormCodepoints(text);
+  if (meant.size() != typed.size() || text.find(' ') != text.npos) return true;
+  if (cost_of(fewer) < cost + kWrongLetterCost) return true;
+  if (ends_word && (meant.back() != typed.back() || cost >= kUsualWordCost)) return true;
+  return std::inner_product(typed.begin(), typed.end(), meant.begin(), 0, std::plus<>(),
+                            std::not_equal_to<>()) > 1;
 }
 
 bool PostCorrection::IsMadeOfLikelierWords(std::string_view typed, std::string_view text) const {

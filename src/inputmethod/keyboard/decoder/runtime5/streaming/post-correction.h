@@ -77,6 +77,11 @@ class PostCorrection {
   // The same for text with the letters of the typed word. The user gets the capitals that he
   // usually writes, the first letter's at once.
   bool MayHaveCapitalsOf(std::string_view typed, std::string_view text) const;
+  // Hardly a word has three equal letters in a row: who types "yesss" means it, unless one of them
+  // came too often, as in "helllo", or stands for another, as in "theee". At the end of a word
+  // people stretch more than they slip: "ohhh" is "oh", not "ohh", and another letter is put in for
+  // a usual word only, never in the last place.
+  bool IsStretched(const std::vector<int32_t>& typed, std::string_view text) const;
   // "Harry's", "first-aid", "l'arte" are right, but "hat's" means "that's", likelier than any hat.
   bool IsMadeOfLikelierWords(std::string_view typed, std::string_view text) const;
   // Whether the word has lost its last vowel before another: "dell" in "dell'arte".
