@@ -71,7 +71,12 @@ TouchData Taps(std::string_view text) {
   TouchData data;
   for (const int32_t code : CodepointsFromUtf8(text)) {
     const Key& key = FindKey(layout, code);
-    AddPoint(keyboard::decoder::ACTION_DOWN, key.x(), key.y(), &data)->set_tapped_code(code);
+    TouchPoint* const point = AddPoint(keyboard::decoder::ACTION_DOWN, key.x(), key.y(), &data);
+    point->set_tapped_code(code);
+    if (key.code() != code) {  // touches at the same place would be the same letter
+      point->set_x(-1);
+      point->set_y(-1);
+    }
   }
   return data;
 }

@@ -121,6 +121,17 @@ TEST(FstKeyboardDecoderTest, AShortGestureReachesTheNextKey) {
   EXPECT_EQ(Best(typist->Type(w_to_edge_of_e), 1), std::vector<std::string>{"we"});
 }
 
+TEST(FstKeyboardDecoderTest, TellsLettersWithoutKeysApart) {
+  const fixtures::TemporaryDirectory directory;
+  const auto words = fixtures::BuildKeyboardModel({{"hätte", 1}, {"hütte", 1}}, {}, {});
+  CHECK(fixtures::WriteKeyboardModel(words, fixtures::SmallModelParams(), directory.path()));
+  const auto model = FstModel::LoadFromDirectory(directory.path());
+  const auto typist = MakeTypist(*model);
+  for (const std::string word : {"hätte", "hütte"}) {
+    EXPECT_EQ(typist->Type(Taps(word)).Best()->text, word);
+  }
+}
+
 TEST(FstKeyboardDecoderTest, LetterByLetterIsAsGoodAsAtOnce) {
   const auto typist = MakeTypist();
   const auto other = MakeTypist();  // on the same model
