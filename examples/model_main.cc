@@ -10,6 +10,7 @@
 #include <system_error>
 #include <vector>
 
+#include "absl/strings/match.h"
 #include "absl/strings/numbers.h"
 #include "absl/strings/str_split.h"
 #include "inputmethod/keyboard/decoder/fst/model/fst-model.h"
@@ -48,7 +49,7 @@ std::optional<std::vector<Line>> ReadLines(const std::string& path, size_t num_w
   bool good = true;
   int number = 0;
   for (std::string text; std::getline(file, text);) {
-    ++number;
+    if (++number == 1 && absl::StartsWith(text, "\xEF\xBB\xBF")) text.erase(0, 3);  // UTF-8's mark
     if (!text.empty() && text.back() == '\r') text.pop_back();
     if (text.empty()) continue;
     std::vector<std::string> fields = absl::StrSplit(text, '\t');
